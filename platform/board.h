@@ -1,5 +1,5 @@
-// The board as driver and board itself see it: registers, packet indexes, control words, and the facts that the miniport
-// reports about it.
+// The board as driver and board itself see it: registers, packet indexes, control words, and the facts that the
+// miniport reports about it.
 #pragma once
 
 #include <cstdint>
@@ -131,12 +131,14 @@ enum ScanFormat : uint32_t {
 };
 inline constexpr uint32_t kScanYuy2 = 1u << 23;
 
-// Overlays. Unit u is pipe 2 + u: control word, start addresses and surface register are that pipe's. While it drives no
-// output, its picture lies over the one of pipe u, and it has the blanks of pipe u, also while it is off.
+// Overlays. Unit u is pipe 2 + u: control word, start addresses and surface register are that pipe's. While it drives
+// no output, its picture lies over the one of pipe u, and it has the blanks of pipe u, also while it is off.
 inline constexpr uint32_t kOverlayUnits = 2;
 constexpr uint32_t OverlayPipe(uint32_t unit) { return 2 + unit; }
 constexpr uint32_t OverlayRegister(uint32_t unit, uint32_t first) { return first + 0x200 * unit; }
-constexpr uint32_t OverlayKeyHigh(uint32_t unit) { return OverlayRegister(unit, 0x1880); }  // three channels of ten bits
+constexpr uint32_t OverlayKeyHigh(uint32_t unit) {
+  return OverlayRegister(unit, 0x1880);
+}  // three channels of ten bits
 constexpr uint32_t OverlayKeyLow(uint32_t unit) { return OverlayRegister(unit, 0x1884); }
 constexpr uint32_t OverlayMixer(uint32_t unit) { return OverlayRegister(unit, 0x1888); }  // is PointerUnitSelect, too
 constexpr uint32_t OverlayColumns(uint32_t unit) { return OverlayRegister(unit, 0x190C); }  // of the output, see below
@@ -148,7 +150,9 @@ constexpr uint32_t OverlayGammaIndex(uint32_t unit) { return OverlayRegister(uni
 constexpr uint32_t OverlayGammaRed(uint32_t unit) { return OverlayRegister(unit, 0x19BC); }  // value << 8
 constexpr uint32_t OverlayGammaGreen(uint32_t unit) { return OverlayRegister(unit, 0x19C0); }
 constexpr uint32_t OverlayGammaBlue(uint32_t unit) { return OverlayRegister(unit, 0x19C4); }
-constexpr uint32_t OverlayClampLow(uint32_t unit) { return OverlayRegister(unit, 0x19DC); }  // three channels of ten bits
+constexpr uint32_t OverlayClampLow(uint32_t unit) {
+  return OverlayRegister(unit, 0x19DC);
+}  // three channels of ten bits
 constexpr uint32_t OverlayClampHigh(uint32_t unit) { return OverlayRegister(unit, 0x19E0); }
 constexpr uint32_t OverlayStep(uint32_t unit) { return OverlayRegister(unit, 0x19E4); }  // of 65536; 0xFFFC: one column
 constexpr uint32_t OverlayTapIndex(uint32_t unit) { return OverlayRegister(unit, 0x19E8); }
@@ -163,8 +167,8 @@ enum OverlayMixerField : uint32_t {
   kOverlayBlends = 1u << 0,
   kOverlayConstantAlpha = 1u << 1,  // that of bits 16-23, not the pixels' own
   kOverlayVisible = 1u << 2,
-  kOverlayOpaque = 1u << 3,         // cleared with blending
-  kOverlaySourceKey = 1u << 6,      // the key hides pixels of the overlay; clear: it shows it where the desktop has the key
+  kOverlayOpaque = 1u << 3,  // cleared with blending
+  kOverlaySourceKey = 1u << 6,  // the key hides pixels of the overlay; clear: it shows it where the desktop has the key
   kOverlayAlphaShift = 16,
 };
 // OverlayColumns and OverlayLines: the first in bits 0-11, the last in bits 16-27.
@@ -205,8 +209,11 @@ enum CaptureControlField : uint32_t {
   kCaptureNarrow = 1u << 7,         // the buffers have fewer than 640 columns, or half of the field's
   kCaptureDoubleClock = 0x20000,
 };
-constexpr uint32_t CaptureFieldBit(uint32_t buffer) { return 0x2000000u << buffer; }  // of kCaptureControl: has odd lines
-inline constexpr uint32_t kCaptureOddField = 1u << 8, kCaptureFillingShift = 14, kCaptureFilling = 3;  // of kCaptureStatus
+constexpr uint32_t CaptureFieldBit(uint32_t buffer) {
+  return 0x2000000u << buffer;
+}  // of kCaptureControl: has odd lines
+inline constexpr uint32_t kCaptureOddField = 1u << 8, kCaptureFillingShift = 14,
+                          kCaptureFilling = 3;  // of kCaptureStatus
 
 // Hardware pointers. Head h uses unit h & 1; heads h and h ^ 2 are its two halves.
 constexpr uint32_t PointerColour(uint32_t unit) { return 0x18C0 + 0x200 * unit; }  // of the index selected in control

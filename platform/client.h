@@ -1,6 +1,6 @@
-// How the board's OpenGL client, a part of the program that draws, talks to the driver: escape 100000 with a request that
-// names one of the functions below, and a reply that begins with a status. Both have exactly the size of their structure.
-// Fields without a name aren't read.
+// How the board's OpenGL client, a part of the program that draws, talks to the driver: escape 100000 with a request
+// that names one of the functions below, and a reply that begins with a status. Both have exactly the size of their
+// structure. Fields without a name aren't read.
 #pragma once
 
 #include "platform/ddi.h"
@@ -97,7 +97,7 @@ enum ClientStatus : uint32_t {
   kClientUnknownWindow = 90,
 };
 
-// ---- Requests ------------------------------------------------------------------------------------------------------------
+// ---- Requests -------------------------------------------------------------------------------------------------------
 
 struct ClientRequest {
   uint32_t function = 0;
@@ -121,11 +121,12 @@ struct ClientQueryState : ClientFunction<1, ClientStateReply> {};
 struct ClientConfigReply : ClientReply {
   uint32_t transformsVertices, isServed, polygonOffset, wideSpan;
   float guardBand[4];  // left, top, right, bottom
-  uint32_t contexts, largestList, wideLines, smoothWideLines, lineStipple, hasSecondMemory, rCoordExpansion, hasMuchMemory,
-      usesAllBoards, veryFastDrawPixels, stereo, stereoDepth, stereoOutput, stereoDisplay, vsyncEvent, dmaWriteEvent,
-      dithering, roundPoints, doubledOutput, nonLocalMemory, contextTraceDisabled, systemMemoryForCommands, multiMonitor,
-      capabilities16, capabilities15, capabilities14, fastLuminance, vertexArrayObjects, fastContextSwitching, tripleBuffer,
-      hwPixelBuffer, polygonOptions, zeros[3], vsyncInterval, forceMonitor, textureCompress, displayListMode;
+  uint32_t contexts, largestList, wideLines, smoothWideLines, lineStipple, hasSecondMemory, rCoordExpansion,
+      hasMuchMemory, usesAllBoards, veryFastDrawPixels, stereo, stereoDepth, stereoOutput, stereoDisplay, vsyncEvent,
+      dmaWriteEvent, dithering, roundPoints, doubledOutput, nonLocalMemory, contextTraceDisabled,
+      systemMemoryForCommands, multiMonitor, capabilities16, capabilities15, capabilities14, fastLuminance,
+      vertexArrayObjects, fastContextSwitching, tripleBuffer, hwPixelBuffer, polygonOptions, zeros[3], vsyncInterval,
+      forceMonitor, textureCompress, displayListMode;
   uint32_t unwritten[5];
 };
 struct ClientGetConfig : ClientFunction<2, ClientConfigReply> { uint32_t process = 0, : 32; };
@@ -314,17 +315,21 @@ struct ClientQueryHead : ClientFunction<39, ClientHeadReply> {};
 
 static_assert(sizeof(ClientRequest) == 24 && sizeof(ClientGetConfig) == 32 && sizeof(ClientConfigReply) == 212);
 static_assert(sizeof(ClientPresent) == 136 && sizeof(ClientCreate) == 56 && sizeof(ClientCreateReply) == 16);
-static_assert(sizeof(ClientCreateBuffer) == 56 && sizeof(ClientCreateBufferReply) == 24 && sizeof(ClientCreateContext) == 56);
-static_assert(sizeof(ClientCreateContextReply) == 24 && sizeof(ClientCreateList) == 80 && sizeof(ClientCreateListReply) == 16);
-static_assert(sizeof(ClientCreateStream) == 56 && sizeof(ClientCreateStreamReply) == 16 && sizeof(ClientUploadStream) == 48);
+static_assert(sizeof(ClientCreateBuffer) == 56 && sizeof(ClientCreateBufferReply) == 24 &&
+              sizeof(ClientCreateContext) == 56);
+static_assert(sizeof(ClientCreateContextReply) == 24 && sizeof(ClientCreateList) == 80 &&
+              sizeof(ClientCreateListReply) == 16);
+static_assert(sizeof(ClientCreateStream) == 56 && sizeof(ClientCreateStreamReply) == 16 &&
+              sizeof(ClientUploadStream) == 48);
 static_assert(sizeof(ClientCreateResource) == 72 && sizeof(ClientCreateResourceReply) == 16);
-static_assert(sizeof(ClientUpdateResource) == 40 && sizeof(ClientResourceList) == 40 && sizeof(ClientLockResource) == 40);
+static_assert(sizeof(ClientUpdateResource) == 40 && sizeof(ClientResourceList) == 40 &&
+              sizeof(ClientLockResource) == 40);
 static_assert(sizeof(ClientLockReply) == 24 && sizeof(ClientCreateShader) == 40 && sizeof(ClientCopyPixels) == 112);
 static_assert(sizeof(ClientSetStereoPair) == 40 && sizeof(ClientReadPixels) == 72 && sizeof(ClientExecute) == 56);
 static_assert(sizeof(ClientSwap) == 64 && sizeof(ClientSwapReply) == 12 && sizeof(ClientSetContextWindow) == 40);
 static_assert(sizeof(ClientSetMirror) == 64 && sizeof(ClientUpdateMirror) == 48 && sizeof(ClientHeadReply) == 12);
 
-// ---- Packets that function 32 runs -------------------------------------------------------------------------------------
+// ---- Packets that function 32 runs ----------------------------------------------------------------------------------
 
 struct ClientPacket { uint32_t opcode, count; };  // as many records follow
 
@@ -345,8 +350,8 @@ enum ClientOpcode : uint32_t {
   kPacketBufferRanges = 0x1A,
   kPacketOffsetRanges = 0x1B,
   kPacketVertices = 0x1C,
-  // {number, matrix}, both as Direct3D's applications have them. There pixels have their middles at whole places: OpenGL's
-  // projections have to lead half a pixel further to the upper left.
+  // {number, matrix}, both as Direct3D's applications have them. There pixels have their middles at whole places:
+  // OpenGL's projections have to lead half a pixel further to the upper left.
   kPacketTransforms = 0x20,
   kPacketLights = 0x21,
   kPacketMaterials = 0x22,  // {a ClientFace, material}
@@ -421,8 +426,8 @@ struct ClientClear {
 };
 static_assert(sizeof(ClientClear) == 56);
 
-// A vertex: codes of what it has, the streams of that, and a byte for each: where it lies, in dwords, or 255 for "behind the
-// others".
+// A vertex: codes of what it has, the streams of that, and a byte for each: where it lies, in dwords, or 255 for
+// "behind the others".
 struct ClientVertexInput {
   uint32_t words[7];
   bool operator==(const ClientVertexInput& other) const {
@@ -439,15 +444,20 @@ struct ClientVertices {
 };
 static_assert(sizeof(ClientVertices) == 48);
 
-// Each is followed by `words` dwords: four for each range, the first two or the last two of which count, by the buffer's choice.
+// Each is followed by `words` dwords: four for each range, the first two or the last two of which count, by the
+// buffer's choice.
 struct ClientRangeDraw { uint32_t source, words, kind, hasFence, fence, offset; };
 struct ClientRange { uint32_t start, end, otherStart, otherEnd; };
-enum ClientRangeSource : uint32_t { kRangeOfVertices = 0x0C000000, kRangeOfIndices16 = 0x18000000, kRangeOfIndices32 = 0x1C000000 };
+enum ClientRangeSource : uint32_t {
+  kRangeOfVertices = 0x0C000000,
+  kRangeOfIndices16 = 0x18000000,
+  kRangeOfIndices32 = 0x1C000000
+};
 struct ClientIndexedDraw { uint32_t unused, count, kind, stream, indexBytes, offset; };
 // Commands for the engine that the program has put into its buffer. The last 16 bytes run once, behind all others.
 struct ClientBufferRange { uint32_t kind, start, end, otherStart, otherEnd, isLarger; };
-// The same with a place for stream 0. With hasDescriptors two words follow, the second of which is their number, and three
-// words for each.
+// The same with a place for stream 0. With hasDescriptors two words follow, the second of which is their number, and
+// three words for each.
 struct ClientOffsetRange { uint32_t kind, start, end, offset, otherStart, otherEnd, otherOffset, hasDescriptors; };
 // `words` dwords follow: what all vertices of this replay have in stream 1.
 struct ClientReplay { uint32_t list, words; };
@@ -483,7 +493,13 @@ struct ClientBumpMatrix { uint32_t unit; float matrix[4]; };
 
 // Which of the material's colours are those of the vertices.
 enum ClientFace : uint32_t { kFaceFront = 1, kFaceBack = 2, kFaceBoth = 3 };
-enum ClientMaterialColour : uint32_t { kColourAmbient = 1, kColourDiffuse, kColourSpecular, kColourEmission, kColourAmbientAndDiffuse };
+enum ClientMaterialColour : uint32_t {
+  kColourAmbient = 1,
+  kColourDiffuse,
+  kColourSpecular,
+  kColourEmission,
+  kColourAmbientAndDiffuse
+};
 struct ClientColourMaterial { uint32_t face, colour; };  // without a face none
 
 // Rows lie behind each other, in the buffer or in the client's own memory.
@@ -500,7 +516,7 @@ static_assert(sizeof(ClientTextureUpload) == 72);
 // The target is computed out of what the texture units read, as far as the resource's bytes reach.
 struct ClientFill { uint32_t resource, level, face; };
 
-// ---- Windows -------------------------------------------------------------------------------------------------------------
+// ---- Windows --------------------------------------------------------------------------------------------------------
 
 // kEscapeFollowWindow
 struct ClientFollowWindow {

@@ -67,8 +67,8 @@ struct D3DNTHAL_DRAWPRIMITIVES2DATA {
 };
 static_assert(sizeof(D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA) == 20 && sizeof(D3DNTHAL_DRAWPRIMITIVES2DATA) == 56);
 
-// What a driver calls for commands that it doesn't know. Parsing goes on at *resume if the answer is 0. The runtime hands
-// it over by GUID_D3DParseUnknownCommandCallback: DD_GETDRIVERINFODATA::lpvData is the function itself.
+// What a driver calls for commands that it doesn't know. Parsing goes on at *resume if the answer is 0. The runtime
+// hands it over by GUID_D3DParseUnknownCommandCallback: DD_GETDRIVERINFODATA::lpvData is the function itself.
 using PFND3DPARSEUNKNOWNCOMMAND = HRESULT(DDICALL*)(PVOID command, PVOID* resume);
 
 enum : DWORD {  // D3DNTHAL_CALLBACKS3::dwFlags
@@ -130,8 +130,9 @@ struct DD_D3DBUFCALLBACKS {
   DWORD(DDICALL* LockD3DBuffer)(DD_LOCKDATA*);
   DWORD(DDICALL* UnlockD3DBuffer)(DD_UNLOCKDATA*);
 };
-static_assert(sizeof(D3DNTHAL_CALLBACKS) == 140 && sizeof(D3DNTHAL_CALLBACKS2) == 28 && sizeof(D3DNTHAL_CALLBACKS3) == 24 &&
-              sizeof(DD_MISCELLANEOUS2CALLBACKS) == 24 && sizeof(DD_D3DBUFCALLBACKS) == 28);
+static_assert(sizeof(D3DNTHAL_CALLBACKS) == 140 && sizeof(D3DNTHAL_CALLBACKS2) == 28 &&
+              sizeof(D3DNTHAL_CALLBACKS3) == 24 && sizeof(DD_MISCELLANEOUS2CALLBACKS) == 24 &&
+              sizeof(DD_D3DBUFCALLBACKS) == 28);
 
 // ---- Commands of DrawPrimitives2 ------------------------------------------------------------------------------------
 
@@ -317,7 +318,11 @@ struct D3DHAL_DP2DRAWINDEXEDPRIMITIVE2 {
 };
 struct D3DHAL_DP2CREATEPIXELSHADER { DWORD dwHandle, dwCodeSize; };
 struct D3DHAL_DP2PIXELSHADER { DWORD dwHandle; };
-struct D3DHAL_DP2VOLUMEBLT { DWORD dwDDDestSurface, dwDDSrcSurface, dwDestX, dwDestY, dwDestZ; D3DBOX srcBox; DWORD dwFlags; };
+struct D3DHAL_DP2VOLUMEBLT {
+  DWORD dwDDDestSurface, dwDDSrcSurface, dwDestX, dwDestY, dwDestZ;
+  D3DBOX srcBox;
+  DWORD dwFlags;
+};
 struct D3DHAL_DP2BUFFERBLT { DWORD dwDDDestSurface, dwDDSrcSurface, dwOffset; D3DRANGE rSrc; DWORD dwFlags; };
 struct D3DHAL_DP2CREATEVERTEXSHADERDECL { DWORD dwHandle, dwNumVertexElements; };
 struct D3DHAL_DP2CREATEVERTEXSHADERFUNC { DWORD dwHandle, dwSize; };
@@ -335,10 +340,11 @@ struct D3DHAL_DP2SETDEPTHSTENCIL { DWORD hZBuffer; };
 static_assert(sizeof(D3DHAL_DP2COMMAND) == 4 && sizeof(D3DHAL_DP2STARTVERTEX) == 2 && sizeof(D3DHAL_DP2POINTS) == 4 &&
               sizeof(D3DHAL_DP2INDEXEDTRIANGLELIST) == 8 && sizeof(D3DHAL_DP2INDEXEDTRIANGLELIST2) == 6 &&
               sizeof(D3DHAL_DP2RENDERSTATE) == 8 && sizeof(D3DHAL_DP2TEXTURESTAGESTATE) == 8 &&
-              sizeof(D3DHAL_DP2SETTRANSFORM) == 68 && sizeof(D3DHAL_DP2TEXBLT) == 36 && sizeof(D3DHAL_DP2STATESET) == 12 &&
-              sizeof(D3DHAL_DP2CLEAR) == 16 && sizeof(D3DHAL_DP2SETCLIPPLANE) == 20 &&
-              sizeof(D3DHAL_DP2DRAWINDEXEDPRIMITIVE) == 24 && sizeof(D3DHAL_DP2VOLUMEBLT) == 48 &&
-              sizeof(D3DHAL_DP2BUFFERBLT) == 24 && sizeof(D3DHAL_DP2BLT) == 52 && sizeof(D3DHAL_DP2COLORFILL) == 24);
+              sizeof(D3DHAL_DP2SETTRANSFORM) == 68 && sizeof(D3DHAL_DP2TEXBLT) == 36 &&
+              sizeof(D3DHAL_DP2STATESET) == 12 && sizeof(D3DHAL_DP2CLEAR) == 16 &&
+              sizeof(D3DHAL_DP2SETCLIPPLANE) == 20 && sizeof(D3DHAL_DP2DRAWINDEXEDPRIMITIVE) == 24 &&
+              sizeof(D3DHAL_DP2VOLUMEBLT) == 48 && sizeof(D3DHAL_DP2BUFFERBLT) == 24 && sizeof(D3DHAL_DP2BLT) == 52 &&
+              sizeof(D3DHAL_DP2COLORFILL) == 24);
 
 // ---- States ---------------------------------------------------------------------------------------------------------
 
@@ -612,7 +618,14 @@ enum : DWORD {  // in D3DTSS_TEXCOORDINDEX, above the number of the coordinates
   D3DTSS_TCI_CAMERASPACEPOSITION = 0x20000,
   D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR = 0x30000,
 };
-enum : DWORD { D3DTTFF_DISABLE, D3DTTFF_COUNT1, D3DTTFF_COUNT2, D3DTTFF_COUNT3, D3DTTFF_COUNT4, D3DTTFF_PROJECTED = 256 };
+enum : DWORD {
+  D3DTTFF_DISABLE,
+  D3DTTFF_COUNT1,
+  D3DTTFF_COUNT2,
+  D3DTTFF_COUNT3,
+  D3DTTFF_COUNT4,
+  D3DTTFF_PROJECTED = 256
+};
 enum : DWORD {
   D3DTADDRESS_WRAP = 1,
   D3DTADDRESS_MIRROR = 2,
@@ -687,7 +700,9 @@ enum : uint8_t { D3DDECLMETHOD_DEFAULT = 0, D3DDECLMETHOD_LOOKUPPRESAMPLED = 5 }
 constexpr DWORD D3DVSD_STREAM(DWORD stream) { return 0x20000000 | stream; }
 constexpr DWORD D3DVSD_REG(DWORD reg, DWORD type) { return 0x40000000 | type << 16 | reg; }
 constexpr DWORD D3DVSD_SKIP(DWORD dwords) { return 0x50000000 | dwords << 16; }
-constexpr DWORD D3DVSD_CONST(DWORD first, DWORD count) { return 0x80000000 | count << 25 | first; }  // 4 floats each follow
+constexpr DWORD D3DVSD_CONST(DWORD first, DWORD count) {
+  return 0x80000000 | count << 25 | first;
+}  // 4 floats each follow
 inline constexpr DWORD D3DVSD_NOP = 0, D3DVSD_END = 0xFFFFFFFF;
 enum : DWORD {  // the registers of fixed-function processing
   D3DVSDE_POSITION = 0,
@@ -853,13 +868,17 @@ struct D3DCAPS9 : D3DCAPS8 {
   DWORD MasterAdapterOrdinal, AdapterOrdinalInGroup, NumberOfAdaptersInGroup;
   DWORD DeclTypes, NumSimultaneousRTs, StretchRectFilterCaps;
   struct { DWORD Caps; int32_t DynamicFlowControlDepth, NumTemps, StaticFlowControlDepth; } VS20Caps;
-  struct { DWORD Caps; int32_t DynamicFlowControlDepth, NumTemps, StaticFlowControlDepth, NumInstructionSlots; } PS20Caps;
+  struct {
+    DWORD Caps;
+    int32_t DynamicFlowControlDepth, NumTemps, StaticFlowControlDepth, NumInstructionSlots;
+  } PS20Caps;
   DWORD VertexTextureFilterCaps;
   DWORD MaxVShaderInstructionsExecuted, MaxPShaderInstructionsExecuted, MaxVertexShader30InstructionSlots,
       MaxPixelShader30InstructionSlots;
 };
-static_assert(sizeof(D3DPRIMCAPS) == 56 && sizeof(D3DNTHALDEVICEDESC_V1) == 172 && sizeof(D3DNTHAL_GLOBALDRIVERDATA) == 192 &&
-              sizeof(D3DHAL_D3DEXTENDEDCAPS) == 116 && sizeof(D3DCAPS8) == 212 && sizeof(D3DCAPS9) == 304);
+static_assert(sizeof(D3DPRIMCAPS) == 56 && sizeof(D3DNTHALDEVICEDESC_V1) == 172 &&
+              sizeof(D3DNTHAL_GLOBALDRIVERDATA) == 192 && sizeof(D3DHAL_D3DEXTENDEDCAPS) == 116 &&
+              sizeof(D3DCAPS8) == 212 && sizeof(D3DCAPS9) == 304);
 
 enum : DWORD {  // D3DNTHALDEVICEDESC_V1::dwFlags: which members count
   D3DDD_COLORMODEL = 0x1,

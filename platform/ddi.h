@@ -66,7 +66,8 @@ struct COLORINFO {
 };
 
 struct GDIINFO {
-  ULONG ulVersion, ulTechnology, ulHorzSize, ulVertSize, ulHorzRes, ulVertRes, cBitsPixel, cPlanes, ulNumColors, flRaster;
+  ULONG ulVersion, ulTechnology, ulHorzSize, ulVertSize, ulHorzRes, ulVertRes, cBitsPixel, cPlanes, ulNumColors,
+      flRaster;
   ULONG ulLogPixelsX, ulLogPixelsY, flTextCaps, ulDACRed, ulDACGreen, ulDACBlue, ulAspectX, ulAspectY, ulAspectXY;
   LONG xStyleStep, yStyleStep, denStyleStep;
   POINTL ptlPhysOffset;
@@ -301,8 +302,10 @@ struct DRIVEROBJ;
 using MIX = ULONG;   // foreground in the low byte, background in the next: R2_*
 using ROP4 = ULONG;  // foreground in the low byte, background (where the mask is 0) in the next
 
-inline constexpr MIX R2_BLACK = 1, R2_NOTMERGEPEN = 2, R2_MASKNOTPEN = 3, R2_NOTCOPYPEN = 4, R2_MASKPENNOT = 5, R2_NOT = 6;
-inline constexpr MIX R2_XORPEN = 7, R2_NOTMASKPEN = 8, R2_MASKPEN = 9, R2_NOTXORPEN = 10, R2_NOP = 11, R2_MERGENOTPEN = 12;
+inline constexpr MIX R2_BLACK = 1, R2_NOTMERGEPEN = 2, R2_MASKNOTPEN = 3, R2_NOTCOPYPEN = 4, R2_MASKPENNOT = 5,
+                     R2_NOT = 6;
+inline constexpr MIX R2_XORPEN = 7, R2_NOTMASKPEN = 8, R2_MASKPEN = 9, R2_NOTXORPEN = 10, R2_NOP = 11,
+                     R2_MERGENOTPEN = 12;
 inline constexpr MIX R2_COPYPEN = 13, R2_MERGEPENNOT = 14, R2_MERGEPEN = 15, R2_WHITE = 16;
 
 // ---- Driver entry --------------------------------------------------------------------------------------------------
@@ -366,7 +369,8 @@ inline constexpr ULONG DSS_TIMER_EVENT = 1, DSS_FLUSH_EVENT = 2;      // of DrvS
 inline constexpr ULONG SS_SAVE = 0, SS_RESTORE = 1, SS_FREE = 2;       // of DrvSaveScreenBits
 
 // What DrvSetPointerShape is told, and what it answers.
-inline constexpr ULONG SPS_CHANGE = 1, SPS_ASYNCCHANGE = 2, SPS_ANIMATESTART = 4, SPS_ANIMATEUPDATE = 8, SPS_ALPHA = 0x10;
+inline constexpr ULONG SPS_CHANGE = 1, SPS_ASYNCCHANGE = 2, SPS_ANIMATESTART = 4, SPS_ANIMATEUPDATE = 8,
+                       SPS_ALPHA = 0x10;
 inline constexpr ULONG SPS_ERROR = 0;
 inline constexpr ULONG SPS_DECLINE = 1;           // the graphics engine draws the pointer itself
 inline constexpr ULONG SPS_ACCEPT_NOEXCLUDE = 2;  // the driver shows it, and drawing needn't mind it
@@ -399,40 +403,43 @@ using PFN_DrvDitherColor = ULONG(DDICALL*)(DHPDEV dhpdev, ULONG iMode, ULONG rgb
 using PFN_DrvStrokePath = BOOL(DDICALL*)(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo,
                                          POINTL* pptlBrushOrg, LINEATTRS* plineattrs, MIX mix);
 using PFN_DrvBitBlt = BOOL(DDICALL*)(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
-                                     RECTL* prclTrg, POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush,
-                                     ROP4 rop4);
+                                     RECTL* prclTrg, POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo,
+                                     POINTL* pptlBrush, ROP4 rop4);
 using PFN_DrvCopyBits = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
                                        POINTL* pptlSrc);
-using PFN_DrvStretchBlt = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
-                                         COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
-                                         POINTL* pptlMask, ULONG iMode);
+using PFN_DrvStretchBlt = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco,
+                                         XLATEOBJ* pxlo, COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest,
+                                         RECTL* prclSrc, POINTL* pptlMask, ULONG iMode);
 using PFN_DrvSetPalette = BOOL(DDICALL*)(DHPDEV dhpdev, PALOBJ* ppalo, ULONG fl, ULONG iStart, ULONG cColors);
 using PFN_DrvTextOut = BOOL(DDICALL*)(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra,
-                                      RECTL* prclOpaque, BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix);
+                                      RECTL* prclOpaque, BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg,
+                                      MIX mix);
 using PFN_DrvEscape = ULONG(DDICALL*)(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut);
-using PFN_DrvSetPointerShape = ULONG(DDICALL*)(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot,
-                                               LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl);
+using PFN_DrvSetPointerShape = ULONG(DDICALL*)(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo,
+                                               LONG xHot, LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl);
 using PFN_DrvMovePointer = void(DDICALL*)(SURFOBJ* pso, LONG x, LONG y, RECTL* prcl);
 using PFN_DrvLineTo = BOOL(DDICALL*)(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2,
                                      RECTL* prclBounds, MIX mix);
 using PFN_DrvSaveScreenBits = ULONG(DDICALL*)(SURFOBJ* pso, ULONG iMode, ULONG ident, RECTL* prcl);
 using PFN_DrvGetModes = ULONG(DDICALL*)(HANDLE hDriver, ULONG cjSize, DEVMODEW* pdm);
 using PFN_DrvDestroyFont = void(DDICALL*)(FONTOBJ* pfo);
-using PFN_DrvGetDirectDrawInfo = BOOL(DDICALL*)(DHPDEV dhpdev, DD_HALINFO* pHalInfo, DWORD* pdwNumHeaps, VIDEOMEMORY* pvmList,
-                                                DWORD* pdwNumFourCCCodes, DWORD* pdwFourCC);
-using PFN_DrvEnableDirectDraw = BOOL(DDICALL*)(DHPDEV dhpdev, DD_CALLBACKS* pCallBacks, DD_SURFACECALLBACKS* pSurfaceCallBacks,
+using PFN_DrvGetDirectDrawInfo = BOOL(DDICALL*)(DHPDEV dhpdev, DD_HALINFO* pHalInfo, DWORD* pdwNumHeaps,
+                                                VIDEOMEMORY* pvmList, DWORD* pdwNumFourCCCodes, DWORD* pdwFourCC);
+using PFN_DrvEnableDirectDraw = BOOL(DDICALL*)(DHPDEV dhpdev, DD_CALLBACKS* pCallBacks,
+                                               DD_SURFACECALLBACKS* pSurfaceCallBacks,
                                                DD_PALETTECALLBACKS* pPaletteCallBacks);
 using PFN_DrvDisableDirectDraw = void(DDICALL*)(DHPDEV dhpdev);
 using PFN_DrvIcmSetDeviceGammaRamp = BOOL(DDICALL*)(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp);
-using PFN_DrvGradientFill = BOOL(DDICALL*)(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
-                                           PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
-using PFN_DrvStretchBltROP = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
-                                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
-                                            POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
-using PFN_DrvAlphaBlend = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
-                                         RECTL* prclSrc, BLENDOBJ* pBlendObj);
-using PFN_DrvTransparentBlt = BOOL(DDICALL*)(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
-                                             RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved);
+using PFN_DrvGradientFill = BOOL(DDICALL*)(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex,
+                                           ULONG nVertex, PVOID pMesh, ULONG nMesh, RECTL* prclExtents,
+                                           POINTL* pptlDitherOrg, ULONG ulMode);
+using PFN_DrvStretchBltROP = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco,
+                                            XLATEOBJ* pxlo, COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest,
+                                            RECTL* prclSrc, POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
+using PFN_DrvAlphaBlend = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                         RECTL* prclDest, RECTL* prclSrc, BLENDOBJ* pBlendObj);
+using PFN_DrvTransparentBlt = BOOL(DDICALL*)(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                             RECTL* prclDst, RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved);
 using PFN_DrvDeriveSurface = HBITMAP(DDICALL*)(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface);
 using PFN_DrvNotify = void(DDICALL*)(SURFOBJ* pso, ULONG iType, PVOID pvData);
 using PFN_DrvSynchronizeSurface = void(DDICALL*)(SURFOBJ* pso, RECTL* prcl, ULONG fl);
@@ -440,7 +447,8 @@ using PFN_DrvSynchronizeSurface = void(DDICALL*)(SURFOBJ* pso, RECTL* prcl, ULON
 extern "C" {
 
 // The module's only export.
-__attribute__((visibility("default"))) BOOL DDICALL DrvEnableDriver(ULONG iEngineVersion, ULONG cj, DRVENABLEDATA* pded);
+__attribute__((visibility("default"))) BOOL DDICALL DrvEnableDriver(ULONG iEngineVersion, ULONG cj,
+                                                                    DRVENABLEDATA* pded);
 
 // ---- Services of the graphics engine -------------------------------------------------------------------------------
 
@@ -470,7 +478,8 @@ BOOL DDICALL EngWaitForSingleObject(PEVENT pEvent, LONGLONG* pTimeOut);
 // Maps a user-mode event. The callback runs when the mapping's process ends or the returned object is deleted; the
 // event object itself is stored through pEvent.
 using FREEOBJPROC = BOOL(DDICALL*)(DRIVEROBJ* pDriverObj);
-DRIVEROBJ* DDICALL EngMapEvent(HDEV hDev, HANDLE hUserObject, PEVENT* pEvent, FREEOBJPROC pfnCallback, PVOID pvReserved);
+DRIVEROBJ* DDICALL EngMapEvent(HDEV hDev, HANDLE hUserObject, PEVENT* pEvent, FREEOBJPROC pfnCallback,
+                               PVOID pvReserved);
 BOOL DDICALL EngUnmapEvent(DRIVEROBJ* pMapping);
 BOOL DDICALL EngDeleteDriverObj(DRIVEROBJ* pDriverObj, BOOL bCallBack, BOOL bLocked);
 
@@ -495,8 +504,8 @@ void DDICALL EngFreePrivateUserMem(DD_SURFACE_LOCAL* psl, PVOID pv);
 
 // Ranges of a heap that the engine manages for DirectDraw. Linear heaps take cxWidth x cyHeight bytes.
 struct SURFACEALIGNMENT { DWORD dwStartAlignment, dwPitchAlignment, dwFlags, dwReserved2; };
-ULONG DDICALL HeapVidMemAllocAligned(VIDEOMEMORY* lpVidMem, DWORD dwWidth, DWORD dwHeight, SURFACEALIGNMENT* lpAlignment,
-                                     LONG* lpNewPitch);
+ULONG DDICALL HeapVidMemAllocAligned(VIDEOMEMORY* lpVidMem, DWORD dwWidth, DWORD dwHeight,
+                                     SURFACEALIGNMENT* lpAlignment, LONG* lpNewPitch);
 void DDICALL VidMemFree(PVOID pvmh, ULONG ptr);
 
 BOOL DDICALL EngQueryDeviceAttribute(HDEV hdev, ULONG devAttr, PVOID pvIn, ULONG ulIn, PVOID pvOut, ULONG ulOut);
@@ -513,7 +522,8 @@ SURFOBJ* DDICALL EngLockSurface(HSURF hsurf);
 void DDICALL EngUnlockSurface(SURFOBJ* pso);
 
 // Entries are red, green and blue, lowest byte first.
-HPALETTE DDICALL EngCreatePalette(ULONG iMode, ULONG cColors, ULONG* pulColors, ULONG flRed, ULONG flGreen, ULONG flBlue);
+HPALETTE DDICALL EngCreatePalette(ULONG iMode, ULONG cColors, ULONG* pulColors, ULONG flRed, ULONG flGreen,
+                                  ULONG flBlue);
 BOOL DDICALL EngDeletePalette(HPALETTE hpal);
 ULONG DDICALL PALOBJ_cGetColors(PALOBJ* ppalo, ULONG iStart, ULONG cColors, ULONG* pulColors);
 
@@ -566,7 +576,8 @@ BOOL DDICALL STROBJ_bEnum(STROBJ* pstro, ULONG* pc, GLYPHPOS** ppgpos);
 // The engine's own drawing, on surfaces whose pvScan0 and lDelta name their rows.
 BOOL DDICALL EngBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclTrg,
                        POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush, ROP4 rop4);
-BOOL DDICALL EngCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, POINTL* pptlSrc);
+BOOL DDICALL EngCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                         POINTL* pptlSrc);
 BOOL DDICALL EngTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
                         BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix);
 BOOL DDICALL EngStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
@@ -577,17 +588,18 @@ BOOL DDICALL EngStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, 
                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
                            ULONG iMode);
 BOOL DDICALL EngStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
-                              COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
-                              ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
-BOOL DDICALL EngTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, RECTL* prclSrc,
-                               ULONG iTransColor, ULONG ulReserved);
-BOOL DDICALL EngAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, RECTL* prclSrc,
-                           BLENDOBJ* pBlendObj);
-BOOL DDICALL EngGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex, PVOID pMesh,
-                             ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
+                              COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
+                              POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
+BOOL DDICALL EngTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
+                               RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved);
+BOOL DDICALL EngAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                           RECTL* prclSrc, BLENDOBJ* pBlendObj);
+BOOL DDICALL EngGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
+                             PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
 // Three corners of the target: those of the source's top-left, top-right and bottom-left.
-BOOL DDICALL EngPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
-                       POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode);
+BOOL DDICALL EngPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                       COLORADJUSTMENT* pca, POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl,
+                       ULONG iMode);
 
 // With a null buffer the size that a buffer needs; else non-zero when the state was saved.
 ULONG DDICALL EngSaveFloatingPointState(PVOID pBuffer, ULONG cjBufferSize);
@@ -628,7 +640,12 @@ static_assert(sizeof(VIDEO_MODE_INFORMATION) == 80);
 inline constexpr ULONG VIDEO_MODE_GRAPHICS = 2;
 
 struct VIDEO_MEMORY { PVOID RequestedVirtualAddress; };
-struct VIDEO_MEMORY_INFORMATION { PVOID VideoRamBase; ULONG VideoRamLength; PVOID FrameBufferBase; ULONG FrameBufferLength; };
+struct VIDEO_MEMORY_INFORMATION {
+  PVOID VideoRamBase;
+  ULONG VideoRamLength;
+  PVOID FrameBufferBase;
+  ULONG FrameBufferLength;
+};
 struct VIDEO_PUBLIC_ACCESS_RANGES { ULONG InIoSpace, MappedInIoSpace; PVOID VirtualAddress; };
 struct VIDEO_SHARE_MEMORY { HANDLE ProcessHandle; ULONG ViewOffset, ViewSize; PVOID RequestedVirtualAddress; };
 struct VIDEO_SHARE_MEMORY_INFORMATION { ULONG SharedViewOffset, SharedViewSize; PVOID VirtualAddress; };

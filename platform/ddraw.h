@@ -178,7 +178,8 @@ static_assert(sizeof(DDSURFACEDESC2) == 124);
 struct DD_SURFACE_GLOBAL {
   DWORD dwBlockSizeY;
   union { VIDEOMEMORY* lpVidMemHeap; DWORD dwBlockSizeX, dwUserMemSize; };
-  ULONG fpVidMem;  // what the driver says of the place; DDHAL_PLEASEALLOC_USERMEM asks the runtime for dwUserMemSize bytes
+  ULONG fpVidMem;  // what the driver says of the place; DDHAL_PLEASEALLOC_USERMEM asks the runtime for dwUserMemSize
+                   // bytes
   union { LONG lPitch; DWORD dwLinearSize; };
   LONG yHint, xHint;
   DWORD wHeight, wWidth;
@@ -271,7 +272,12 @@ struct DD_FLIPDATA {
   DD_SURFACE_LOCAL *lpSurfCurrLeft, *lpSurfTargLeft;
 };
 
-enum : DWORD { DDLOCK_READONLY = 0x10, DDLOCK_WRITEONLY = 0x20, DDLOCK_NOOVERWRITE = 0x1000, DDLOCK_DISCARDCONTENTS = 0x2000 };
+enum : DWORD {
+  DDLOCK_READONLY = 0x10,
+  DDLOCK_WRITEONLY = 0x20,
+  DDLOCK_NOOVERWRITE = 0x1000,
+  DDLOCK_DISCARDCONTENTS = 0x2000
+};
 struct DD_LOCKDATA {
   DD_DIRECTDRAW_GLOBAL* lpDD;
   DD_SURFACE_LOCAL* lpDDSurface;

@@ -520,7 +520,12 @@ struct OutputRecord {
   uint32_t flags;                  // see OutputRecordFlag
   uint32_t colourBarOffset;        // MiniportShared::colourBarBase less this goes into ConfigBlock::timingWords
 };
-enum OutputRecordFlag : uint32_t { kOutputPaired = 1u << 0, kOutputZoom1 = 1u << 7, kOutputZoom2 = 1u << 8, kOutputZoom4 = 1u << 9 };
+enum OutputRecordFlag : uint32_t {
+  kOutputPaired = 1u << 0,
+  kOutputZoom1 = 1u << 7,
+  kOutputZoom2 = 1u << 8,
+  kOutputZoom4 = 1u << 9
+};
 struct ValidateConfigRequest { ModeRecord mode; ConfigBlock config; uint32_t refresh; };
 struct ValidateConfigReply { OutputRecord outputs[4]; uint32_t valid; };
 static_assert(sizeof(OutputRecord) == 64 && offsetof(OutputRecord, zoomX) == 24 && offsetof(OutputRecord, viewX) == 40);
@@ -714,7 +719,8 @@ enum InterruptSource : uint32_t {
 struct UserEventRequest { uint32_t which, enable; HANDLE event; };
 struct InterruptSourceRequest { uint32_t source, which, enable; };
 struct FlipInterruptRequest { uint32_t enable, which, headCode; };
-static_assert(sizeof(FlipUnitsRequest) == 24 && sizeof(InterruptSourceRequest) == 12 && sizeof(FlipInterruptRequest) == 12);
+static_assert(sizeof(FlipUnitsRequest) == 24 && sizeof(InterruptSourceRequest) == 12 &&
+              sizeof(FlipInterruptRequest) == 12);
 
 // ---- Memory that the miniport lends --------------------------------------------------------------------------------
 
@@ -881,8 +887,8 @@ struct PresenterRecord {
 };
 static_assert(sizeof(PresenterRecord) == 276 && offsetof(PresenterRecord, buffers) == 24);
 static_assert(offsetof(PresenterRecord, lists) == 44 && offsetof(PresenterRecord, parameter2) == 268);
-// What a presenter's list does: its callerWord. Where films are drawn by fields, the next number is the lower field's, of the
-// odd lines. The first patch register holds the address that is read, the second the one that is drawn to.
+// What a presenter's list does: its callerWord. Where films are drawn by fields, the next number is the lower field's,
+// of the odd lines. The first patch register holds the address that is read, the second the one that is drawn to.
 enum PresenterList : uint32_t {
   kListDrawsFilm = 0xABCD0000,    // into the buffer
   kListFills = 0xABCD0002,        // the buffer
@@ -934,7 +940,7 @@ struct MiniportShared {
   uint8_t gap52[4];
   uint32_t stereoOff;                           // M: non-zero: no stereo display mode by default
   uint32_t processorFeatures;                   // M: bit 8: non-temporal prefetch
-  uint32_t multiprocessor;                      // D: 1 with more than one processor: every kick then goes through the gate
+  uint32_t multiprocessor;  // D: 1 with more than one processor: every kick then goes through the gate
   uint32_t gateWord;                            // B: 0 free, 1 held by the driver, 2 held and a kick is wanted
   uint32_t ringEnd;                             // D: latest ring end meant for Reg::RingEnd, kind bits included
   uint32_t pendingNotifications;                // B: notify packets kicked and not yet serviced

@@ -527,7 +527,8 @@ struct DD_VIDEOPORTCALLBACKS {
 };
 struct DDVIDEOPORTCAPS {
   DWORD dwSize, dwFlags, dwMaxWidth, dwMaxVBIWidth, dwMaxHeight, dwVideoPortID, dwCaps, dwFX, dwNumAutoFlipSurfaces;
-  DWORD dwAlignVideoPortBoundary, dwAlignVideoPortPrescaleWidth, dwAlignVideoPortCropBoundary, dwAlignVideoPortCropWidth;
+  DWORD dwAlignVideoPortBoundary, dwAlignVideoPortPrescaleWidth, dwAlignVideoPortCropBoundary,
+      dwAlignVideoPortCropWidth;
   DWORD dwPreshrinkXStep, dwPreshrinkYStep, dwNumVBIAutoFlipSurfaces, dwNumPreferredAutoflip;
   uint16_t wNumFilterTapsX, wNumFilterTapsY;
 };
@@ -563,8 +564,8 @@ static_assert(sizeof(DD_KERNELCALLBACKS) == 16 && sizeof(DDKERNELCAPS) == 12);
 // ---- Command surfaces -----------------------------------------------------------------------------------------------
 
 // The boards' video component talks to the driver through surfaces of format "QVL0" or PrivateFormat(3). Their memory
-// begins with this header. Unlock carries out the verb, and clears it. Then a lock (function 8) or a blit (functions 4 and
-// 9) carries out the command block that `command` points to. All pointers are those of the calling process.
+// begins with this header. Unlock carries out the verb, and clears it. Then a lock (function 8) or a blit (functions 4
+// and 9) carries out the command block that `command` points to. All pointers are those of the calling process.
 
 inline constexpr GUID kVideoCmdProcessing = MakeGuid(0x968B2400608E11D3, 0x88AE0060082864D1);  // function 4
 inline constexpr GUID kVideoCmdStream = MakeGuid(0x1AE5403B85FE4600, 0x9B3A0E339A7D2738);      // function 8
@@ -598,10 +599,10 @@ struct VideoCmdHeader {
 };
 static_assert(sizeof(VideoCmdHeader) == 36);
 
-// ---- Function 4: pictures out of others --------------------------------------------------------------------------------
+// ---- Function 4: pictures out of others -----------------------------------------------------------------------------
 
-// VideoProcessBlock::flags. The first of these that is set, from top to bottom, is carried out by a blit that has a command
-// surface as its source or target.
+// VideoProcessBlock::flags. The first of these that is set, from top to bottom, is carried out by a blit that has a
+// command surface as its source or target.
 enum VideoProcessFlags : uint32_t {
   // Fills in `source` for the blit's source, `destination` for its target.
   kProcessQuerySource = 0x10000,
@@ -652,7 +653,7 @@ enum VideoProcessQualifiers : uint16_t {
 struct VideoProcessSide {
   uint32_t surface;       // as a query has answered it
   uint32_t address;       // where the engine finds the pixels: an answer of queries; for copies of memory
-  uint32_t offset;        // where the processor finds them behind the start of video memory; answered for pinned surfaces
+  uint32_t offset;  // where the processor finds them behind the start of video memory; answered for pinned surfaces
   uint32_t pitch;         // bytes from one line to the next, for a multiple of 32 pixels; like the address
   uint16_t bitsPerPixel;  // 8, 16 or 32; like the address
   uint16_t qualifiers;    // VideoProcessQualifiers
@@ -666,7 +667,7 @@ struct VideoProcessBlock {
 };
 static_assert(sizeof(VideoProcessSide) == 20 && sizeof(VideoProcessBlock) == 88);
 
-// ---- Function 8: films on the second output ------------------------------------------------------------------------------
+// ---- Function 8: films on the second output -------------------------------------------------------------------------
 
 // Pixels of frames. Bytes are named in their order in memory, words from their highest bit on. Channels of 16 bits hold
 // numbers up to 0x7FFF, of which the upper ten bits (5-14) are shown.
@@ -678,19 +679,20 @@ enum VideoStreamFormat : uint32_t {
   kStreamX8B8G8R8 = 5,
   kStreamA2B10G10R10 = 6,
   kStreamA2R10G10B10 = 7,
-  kStreamRgba64 = 8,      // red, green, blue, alpha, 16 bits each; the last one isn't looked at
-  kStreamYv12 = 9,        // planes: luma, then V, then U, with half the pitch and half the lines
-  kStreamNv12 = 10,       // luma, then pairs of U and V with the same pitch and half the lines, rounded up
+  kStreamRgba64 = 8,  // red, green, blue, alpha, 16 bits each; the last one isn't looked at
+  kStreamYv12 = 9,  // planes: luma, then V, then U, with half the pitch and half the lines
+  kStreamNv12 = 10,  // luma, then pairs of U and V with the same pitch and half the lines, rounded up
   kStreamUyvy = 11,
   kStreamYuy2 = 12,
   kStreamYuy2Pairs = 13,  // words of 32 bits 0xFFYYUUVV
-  kStreamRgb24 = 14,      // red, green, blue
-  kStreamRgb48 = 15,      // the same with 16 bits each
-  kStreamBgra64 = 16,     // likewise blue, green, red, alpha
-  kStreamBgr24 = 17,      // blue, green, red
+  kStreamRgb24 = 14,  // red, green, blue
+  kStreamRgb48 = 15,  // the same with 16 bits each
+  kStreamBgra64 = 16,  // likewise blue, green, red, alpha
+  kStreamBgr24 = 17,  // blue, green, red
   kStreamGrey8 = 18,
   kStreamGrey16 = 19,
-  kStreamRgbOrGrey = 20,  // red, green, blue, kind. Kind 0: the first byte is the grey of the pixel, which has no colour
+  kStreamRgbOrGrey =
+      20,  // red, green, blue, kind. Kind 0: the first byte is the grey of the pixel, which has no colour
   kStreamBgrOrGrey = 21,  // the same with blue, green, red
 };
 
@@ -765,9 +767,10 @@ struct VideoStreamOutputs {
   uint32_t count;   // to list: entries of type VideoStreamMode that follow. 0: is answered with the number of modes
 };
 static_assert(sizeof(VideoStreamBlock) == 40 && sizeof(VideoStreamParameters) == 28 &&
-              sizeof(VideoStreamCapabilities) == 16 && sizeof(VideoStreamMode) == 32 && sizeof(VideoStreamOutputs) == 24);
+              sizeof(VideoStreamCapabilities) == 16 && sizeof(VideoStreamMode) == 32 &&
+              sizeof(VideoStreamOutputs) == 24);
 
-// ---- Function 9: greys on the desktop ------------------------------------------------------------------------------------
+// ---- Function 9: greys on the desktop -------------------------------------------------------------------------------
 
 enum VideoPresentFlags : uint32_t {
   kPresentDraw = 0x1,          // the picture, on the blit's target

@@ -9,8 +9,8 @@ namespace {
 
 constexpr uint32_t kAddressMask = ~3u;
 
-// A framed range is one frame of packets after another, whose words make one stream, and between them any frames of data,
-// which only the 3D engine reads.
+// A framed range is one frame of packets after another, whose words make one stream, and between them any frames of
+// data, which only the 3D engine reads.
 constexpr uint32_t kDataFrame = 3u << 24;
 constexpr uint32_t FrameWords(uint32_t frame) {
   uint32_t count = (frame & 0xFFFF) + 1;

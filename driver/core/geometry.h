@@ -13,7 +13,8 @@ constexpr LONG RectHeight(const RECTL& r) {
 
 constexpr bool RectIsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
 constexpr bool RectContains(const RECTL& outer, const RECTL& inner) {
-  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+         outer.bottom >= inner.bottom;
 }
 
 // Bounding rectangle of both, empty ones included.

@@ -137,7 +137,8 @@ BOOL EventRelease(CMappedEvent* event, uint32_t handleType) {
   // The event stays known until its mapping is gone. A process that ends right now then waits for the device lock, and
   // with it the mapping lives on.
   if (!isEnding) {
-    isReleased = handleType == kHandleDriverObj ? EngDeleteDriverObj(event->mapping, TRUE, FALSE) : EngUnmapEvent(event->mapping);
+    isReleased = handleType == kHandleDriverObj ? EngDeleteDriverObj(event->mapping, TRUE, FALSE)
+                                                : EngUnmapEvent(event->mapping);
   }
   const CSharedLockGuard lock(&MappingsLock);
   ForgetMapped(event);  // not by the mapping: another event may have that address already

@@ -7,7 +7,8 @@ constinit CPdev* DriverPdevs = nullptr;
 BOOL PdevQueryHead(CPdev* pdev) {
   const uint32_t request = 0;
   HeadReply reply = {};
-  if (!MiniportRequest(pdev->miniport, kRequestQueryHead, &request, &reply) || reply.headIndex >= kBoardHeads) return FALSE;
+  if (!MiniportRequest(pdev->miniport, kRequestQueryHead, &request, &reply) || reply.headIndex >= kBoardHeads)
+    return FALSE;
   pdev->headIndex = reply.headIndex;
   pdev->engineOwner = pdev->headIndex == 0 ? 4 : 5;
   return TRUE;

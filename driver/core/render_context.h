@@ -61,7 +61,8 @@ struct C2dRenderContext {
   bool ShowsOther() const { return active && !(flags & kTransformCopy); }
 };
 
-// From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null: none.
+// From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null:
+// none.
 void DrawContextMapSize(const C2dRenderContext& context, SIZEL* size);
 void DrawContextMapPoint(const C2dRenderContext& context, POINTL* point, const SIZEL* size, BOOL inverse);
 void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* size, BOOL inverse);

@@ -42,7 +42,9 @@ enum class HeadSetting : uint32_t {
 // The value at the last evaluation; a plain read.
 uint32_t SettingValue(const CDeviceFeatureSet* settings, Setting setting);
 uint32_t SettingValue(const CPdevFeatureSet* settings, HeadSetting setting);
-inline uint32_t SettingValue(const CPdev* pdev, Setting setting) { return SettingValue(pdev->adapter->settings, setting); }
+inline uint32_t SettingValue(const CPdev* pdev, Setting setting) {
+  return SettingValue(pdev->adapter->settings, setting);
+}
 inline uint32_t SettingValue(const CPdev* pdev, HeadSetting setting) { return SettingValue(pdev->features, setting); }
 
 // The option is the board's, but not every mode of a head can have overlays.

@@ -158,7 +158,7 @@ HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local) {
   return RegisterAll(&walk, *local);
 }
 
-// ---- Callbacks -----------------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdCreateSurfaceEx(DD_CREATESURFACEEXDATA* data) {
   data->ddRVal = E_INVALIDARG;

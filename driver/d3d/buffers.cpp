@@ -53,7 +53,8 @@ CRenamableBuffer* CreateBuffer(CPdev* pdev, uint32_t size, uint32_t options) {
   };
 
   CRenamableBuffer* buffer = options & kLocalFirst ? createLocal() : nullptr;
-  if (!buffer && NonLocalMemoryAllowed(adapter) && !(options & kNotInNonLocal) && !(buffer = create(MemoryKind::NonLocal)))
+  if (!buffer && NonLocalMemoryAllowed(adapter) && !(options & kNotInNonLocal) &&
+      !(buffer = create(MemoryKind::NonLocal)))
     buffer = createLocal();
   const bool hasBus = (adapter->shared->capabilities & kBusBuffers) == kBusBuffers;
   if (!buffer && hasBus && !(options & (kNotOnBus | kLocalFirst))) buffer = create(MemoryKind::Bus);
@@ -85,7 +86,7 @@ HRESULT CreateOne(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   return DD_OK;
 }
 
-// ---- What processes see ------------------------------------------------------------------------------------------------------
+// ---- What processes see ---------------------------------------------------------------------------------------------
 
 void CloseView(CPdev* pdev, const ClientBufferView& view) { UnmapAperturePages(pdev, view.address, view.size); }
 
@@ -151,7 +152,7 @@ void D3dBufferProcessCleanup(CAdapter* adapter, uint32_t headIndex, uint32_t pro
   }
 }
 
-// ---- Callbacks -----------------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdCanCreateD3DBuffer(DD_CANCREATESURFACEDATA* data) {
   data->ddRVal = WishOf(data->lpDDSurfaceDesc).isSuitable ? DD_OK : E_NOTIMPL;

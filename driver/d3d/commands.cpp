@@ -35,7 +35,8 @@ HRESULT SkipPalette(Dp2ParseState& run, uint32_t count) {
 // The runtime knows what to do with commands that the driver doesn't know: where to go on, for instance.
 HRESULT Dp2Unknown(Dp2ParseState* run, const uint8_t* header) {
   const CPdev* pdev = run->context->Device();
-  const auto ask = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(pdev->ddDriver ? pdev->ddDriver->parseUnknownCommand : nullptr);
+  const auto ask =
+      reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(pdev->ddDriver ? pdev->ddDriver->parseUnknownCommand : nullptr);
   if (!ask) return D3DERR_COMMAND_UNPARSED;
   PVOID resume = nullptr;
   const HRESULT answer = ask(const_cast<uint8_t*>(header), &resume);
@@ -131,8 +132,8 @@ constexpr Dp2HandlerTable kCommands = [] {
     t.Add(i, 8, Ignore);
   t.Add(D3DDP2OP_UPDATEPALETTE, 0, SkipPalette);
   t.Add(kNameless, 0, AskUnlessMarked);
-  for (const uint32_t i : {D3DDP2OP_SETVERTEXSHADERCONSTI, D3DDP2OP_SETVERTEXSHADERCONSTB, D3DDP2OP_SETPIXELSHADERCONSTI,
-                           D3DDP2OP_SETPIXELSHADERCONSTB})
+  for (const uint32_t i : {D3DDP2OP_SETVERTEXSHADERCONSTI, D3DDP2OP_SETVERTEXSHADERCONSTB,
+                           D3DDP2OP_SETPIXELSHADERCONSTI, D3DDP2OP_SETPIXELSHADERCONSTB})
     t.Add(i, 0, SkipConstants);
   return t;
 }();

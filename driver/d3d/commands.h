@@ -4,11 +4,11 @@
 #include "driver/d3d/command_reader.h"
 #include "driver/d3d/render_state.h"
 
-// Runs them, and answers in the request: ddrval, where parsing stopped, and the states for programs that want them back.
-// Under the device lock and inside the hardware-access guard. The context has its record.
+// Runs them, and answers in the request: ddrval, where parsing stopped, and the states for programs that want them
+// back. Under the device lock and inside the hardware-access guard. The context has its record.
 void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
 
-// ---- For the handlers of commands --------------------------------------------------------------------------------------
+// ---- For the handlers of commands -----------------------------------------------------------------------------------
 
 struct Dp2ParseState {
   Dp2ParseState(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);

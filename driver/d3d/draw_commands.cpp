@@ -43,13 +43,14 @@ HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const Dr
 
 // Numbers of the newer commands. Anything else isn't Direct3D.
 BOOL KindOf(uint32_t type, uint32_t* kind) {
-  constexpr uint8_t kKinds[] = {kPixelPoints, kPointList, kLineList, kLineStrip, kTriangleList, kTriangleStrip, kTriangleFan};
+  constexpr uint8_t kKinds[] = {kPixelPoints,  kPointList,     kLineList,   kLineStrip,
+                                kTriangleList, kTriangleStrip, kTriangleFan};
   if (type >= std::size(kKinds)) return FALSE;
   *kind = kKinds[type];
   return TRUE;
 }
 
-// ---- Programs whose vertices come with the call ------------------------------------------------------------------------
+// ---- Programs whose vertices come with the call ---------------------------------------------------------------------
 
 // What a vertex of a D3DFVF takes. 0 for codes that mean none.
 uint32_t VertexBytes(uint32_t format) {
@@ -84,7 +85,8 @@ HRESULT DrawIndexedHere(Dp2ParseState& run, uint32_t kind, uint32_t count, uint3
 HRESULT DrawIndexedFromStart(Dp2ParseState& run, uint32_t kind, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2STARTVERTEX))) return D3DERR_COMMAND_UNPARSED;
   const uint32_t firstVertex = run.reader.HalfWord();
-  return DrawIndexedHere(run, kind, count, firstVertex, static_cast<uint32_t>(ElementCount(kind, count) * sizeof(uint16_t)));
+  return DrawIndexedHere(run, kind, count, firstVertex,
+                         static_cast<uint32_t>(ElementCount(kind, count) * sizeof(uint16_t)));
 }
 
 // The vertices are part of the stream, from the next whole word on.
@@ -154,7 +156,7 @@ HRESULT CmdClippedTriangleFan(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- Programs that bind their vertices ---------------------------------------------------------------------------------
+// ---- Programs that bind their vertices ------------------------------------------------------------------------------
 
 HRESULT CmdDrawPrimitive(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
@@ -198,7 +200,7 @@ HRESULT CmdDrawIndexedPrimitive2(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- The call's vertices -----------------------------------------------------------------------------------------------
+// ---- The call's vertices --------------------------------------------------------------------------------------------
 
 BOOL FindCallVertices(Dp2ParseState* run) {
   const D3DNTHAL_DRAWPRIMITIVES2DATA& data = *run->data;
@@ -219,7 +221,8 @@ namespace {
 VertexSource CallSource(const Dp2ParseState& run, uint32_t stride) {
   if (run.buffer) return {.kind = kSourceBuffer, .address = run.buffer, .stride = stride};
   const D3DNTHAL_DRAWPRIMITIVES2DATA& data = *run.data;
-  const uint64_t bytes = data.dwVertexLength ? data.dwVertexOffset + uint64_t{stride} * data.dwVertexLength : run.vertexBytes;
+  const uint64_t bytes =
+      data.dwVertexLength ? data.dwVertexOffset + uint64_t{stride} * data.dwVertexLength : run.vertexBytes;
   return {.kind = data.dwFlags & D3DHALDP2_USERMEMVERTICES ? kSourceUser : kSourceCall, .address = run.vertices,
           .stride = stride, .size = static_cast<uint32_t>(std::min<uint64_t>(bytes, run.vertexBytes))};
 }

@@ -13,7 +13,9 @@ double Quotient(double a, double b) { return b == 0 ? 0 : a / b; }
 // NaN becomes the lower end.
 double Clamp(double value, double low, double high) { return value > low ? std::min(value, high) : low; }
 
-uint32_t ColourWord(uint32_t colour) { return (colour & 255) << 6 | (colour >> 8 & 255) << 15 | (colour >> 16 & 255) << 24; }
+uint32_t ColourWord(uint32_t colour) {
+  return (colour & 255) << 6 | (colour >> 8 & 255) << 15 | (colour >> 16 & 255) << 24;
+}
 
 // The entries of a table by depth are ever smaller towards one end: four for each halving.
 double Border(uint32_t number) {
@@ -25,8 +27,15 @@ double Border(uint32_t number) {
 class CFogSetup {
  public:
   CFogSetup(const FogState& fog, const DepthStencilFacts& depth)
-      : mode_(fog.tableMode), density_(fog.density), start_(fog.start), end_(fog.end), nearW_(fog.nearW), farW_(fog.farW),
-        minZ_(depth.minZ), span_(double{depth.maxZ} - depth.minZ), middle_((double{depth.minZ} + depth.maxZ) * 0.5) {}
+      : mode_(fog.tableMode),
+        density_(fog.density),
+        start_(fog.start),
+        end_(fog.end),
+        nearW_(fog.nearW),
+        farW_(fog.farW),
+        minZ_(depth.minZ),
+        span_(double{depth.maxZ} - depth.minZ),
+        middle_((double{depth.minZ} + depth.maxZ) * 0.5) {}
 
   // FALSE: there is no fog with these values.
   BOOL ChooseRange(const FogState& fog);
@@ -101,7 +110,8 @@ void CFogSetup::PlaceByVertices(FogPlace place) {
 BOOL CFogSetup::ChooseRange(const FogState& fog) {
   const Mat4& projection = *fog.projection;
   const auto isFraction = [](double value) { return value >= 0 && value < 1; };
-  const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
+  const BOOL isAffine =
+      !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
   // Where nothing gets smaller with its distance, depths are all there is.
   const BOOL hasOnlyDepths = isAffine && !fog.isPlacedByMatrices && !fog.isClient;
   isPlain_ = hasOnlyDepths || (isFraction(start_) && isFraction(end_)) || nearW_ == farW_;
@@ -118,8 +128,8 @@ BOOL CFogSetup::ChooseRange(const FogState& fog) {
   }
   if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
   if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
-  // Programs place the others at any distance. What a vertex says is mixed by distances, depths aren't: only those of the
-  // pixels are right here.
+  // Programs place the others at any distance. What a vertex says is mixed by distances, depths aren't: only those of
+  // the pixels are right here.
   if (needsRange) TakeRangeFromProjection(projection);
   if (!(farW_ > 0)) {
     const double span = farW_ > nearW_ ? farW_ - nearW_ : nearW_ - farW_;
@@ -176,14 +186,15 @@ void CFogSetup::BuildTable(FogBlock* block) {
       if (!isByPixel) {
         difference = -a;
       } else {
-        block->farCut = static_cast<uint32_t>(Clamp(low - Quotient(a * (high - low), difference), 0, 1) * kDepthUnits) & ~0xFFu;
+        block->farCut =
+            static_cast<uint32_t>(Clamp(low - Quotient(a * (high - low), difference), 0, 1) * kDepthUnits) & ~0xFFu;
         difference = std::max(difference, -1.0);
       }
     } else if (b < 1 && a > 1) {
       difference = b - 1;
       if (isByPixel) {
-        // An entry can't begin above 1. Where the fog begins within one, the cut comes a little late, and the entry falls
-        // more slowly: of all ways this one errs least.
+        // An entry can't begin above 1. Where the fog begins within one, the cut comes a little late, and the entry
+        // falls more slowly: of all ways this one errs least.
         const double start = (a - 1) / (a - b), error = (__builtin_sqrt(1 + 8 * start) - 1) / 2 - start;
         difference = (b - a) * (1 - start - error);
         block->nearCut = static_cast<uint32_t>(Clamp(low + (start + error) * (high - low), 0, 1) * kDepthUnits);
@@ -206,7 +217,8 @@ void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* v
     vertex->isOn = vertex->table = 0;
   };
   if (!fog.isOn) return switchOff();
-  if (fog.dirty & (kFogColour | kFogEnable)) block->control = (block->control & ~kColourFields) | ColourWord(fog.colour);
+  if (fog.dirty & (kFogColour | kFogEnable))
+    block->control = (block->control & ~kColourFields) | ColourWord(fog.colour);
   if (!(fog.dirty & (kFogEnable | kFogParameters))) return;
   block->control |= kFogOn;
 

@@ -1,4 +1,5 @@
-// Fog as the engine wants it: the vertex program computes it, or the engine looks it up by depth or distance in a table.
+// Fog as the engine wants it: the vertex program computes it, or the engine looks it up by depth or distance in a
+// table.
 #pragma once
 
 #include "driver/d3dbackend/context_state.h"

@@ -35,7 +35,7 @@ enum PrimitiveKind : uint32_t {
   kPrimitiveKinds
 };
 
-// ---- Vertex sources --------------------------------------------------------------------------------------------------
+// ---- Vertex sources -------------------------------------------------------------------------------------------------
 
 enum SourceKind : uint32_t {
   kNoSource,
@@ -84,7 +84,7 @@ struct StreamState {
   DrawOffsets offsets = {};
 };
 
-// ---- The state -------------------------------------------------------------------------------------------------------
+// ---- The state ------------------------------------------------------------------------------------------------------
 
 inline constexpr uint32_t kRenderStates = 257;
 
@@ -132,11 +132,11 @@ void D3dSetRenderStates(CD3dRenderState* state, CommandReader records, uint32_t 
 // Of an A8R8G8B8: red, green, blue, alpha.
 Vec4 ColourToFloats(uint32_t colour);
 
-// ---- Texture stages --------------------------------------------------------------------------------------------------
+// ---- Texture stages -------------------------------------------------------------------------------------------------
 
 void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty);
-// When squares may be drawn, or none any more: for them the engine's state leaves projected coordinates whole, also in the
-// words that it is made from.
+// When squares may be drawn, or none any more: for them the engine's state leaves projected coordinates whole, also in
+// the words that it is made from.
 void D3dMarkCoordinates(CD3dRenderState* state);
 // D3DTSS_TEXTUREMAP is the texture. Stages and states that aren't there are ignored.
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
@@ -146,7 +146,7 @@ void D3dSetTexture(CD3dRenderState* state, uint32_t stage, uint32_t handle);
 void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle);
 void D3dSetPixelShaderConstants(CD3dRenderState* state, uint32_t first, uint32_t count, const Vec4* values);
 
-// ---- Vertices --------------------------------------------------------------------------------------------------------
+// ---- Vertices -------------------------------------------------------------------------------------------------------
 
 void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
 
@@ -180,7 +180,7 @@ void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source);
 void D3dForgetCallSources(CD3dRenderState* state);
 void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets);
 
-// ---- Targets and rectangles ------------------------------------------------------------------------------------------
+// ---- Targets and rectangles -----------------------------------------------------------------------------------------
 
 void D3dSetColourTarget(CD3dRenderState* state, uint32_t handle);
 void D3dSetDepthTarget(CD3dRenderState* state, uint32_t handle);
@@ -200,7 +200,7 @@ inline void D3dSetWindowBottom(CD3dRenderState* state, int32_t y) {
   state->vertex.dirty |= kVertexPattern;
 }
 
-// ---- Marks -----------------------------------------------------------------------------------------------------------
+// ---- Marks ----------------------------------------------------------------------------------------------------------
 
 void D3dStateMarkAllDirty(CD3dRenderState* state);
 // The view changed, or is about to go.

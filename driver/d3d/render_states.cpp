@@ -27,7 +27,7 @@ __attribute__((regparm(3))) void Act(State* state, uint32_t value, uint32_t whic
 
 void MarkStages(State& s, uint32_t stage, uint32_t dirty) { D3dMarkStage(&s, stage, dirty); }
 
-// ---- Texture states of the oldest programs: they are stage 0's --------------------------------------------------------
+// ---- Texture states of the oldest programs: they are stage 0's ------------------------------------------------------
 
 constexpr uint32_t kFilterPoint = 1, kFilterLinear = 2, kFilterAnisotropic = 3;
 
@@ -74,7 +74,7 @@ void SetTextureBlend(State& s, uint32_t value) {
   MarkStages(s, 1, kStageOperation);
 }
 
-// ---- Others that are more than a field --------------------------------------------------------------------------------
+// ---- Others that are more than a field ------------------------------------------------------------------------------
 
 void SetVertexBlend(State& s, uint32_t value) {
   if (value == D3DVBF_TWEENING) s.vertex.modes.blend = kBlendTweens;
@@ -106,7 +106,7 @@ void SetTextureFactor(State& s, uint32_t value) {
   MarkStages(s, 0, kStageFactor);  // stands for all
 }
 
-// ---- The table --------------------------------------------------------------------------------------------------------
+// ---- The table ------------------------------------------------------------------------------------------------------
 
 #define SET(statement, mark) Act<[](State& s, uint32_t v) { statement; mark; }>
 #define COLOUR(field, bits) SET(s.colour.field = v, s.colour.dirty |= bits)
@@ -138,7 +138,8 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRENDERSTATE_PLANEMASK] =
       SET(s.colour.planeMask = v, s.colour.dirty = (s.colour.dirty & ~kColourWriteEnables) | kColourPlaneMask);
   t[D3DRENDERSTATE_ROP2] = COLOUR(logicOperation, kColourLogic);
-  t[D3DRENDERSTATE_ANTIALIAS] = SET(s.colour.antialias = v == 1 || v == 2 ? v + 1 : 0, s.colour.dirty |= kColourAntialias);
+  t[D3DRENDERSTATE_ANTIALIAS] =
+      SET(s.colour.antialias = v == 1 || v == 2 ? v + 1 : 0, s.colour.dirty |= kColourAntialias);
   t[D3DRS_MULTISAMPLEANTIALIAS] = SET(s.colour.antialias = v ? 3 : 0, s.colour.dirty |= kColourAntialias);
   t[D3DRS_ALPHATESTENABLE] = COLOUR(alphaTest, kColourAlphaTest);
   t[D3DRS_ALPHAREF] = COLOUR(alphaReference, kColourAlphaTest);
@@ -146,7 +147,8 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRS_ALPHABLENDENABLE] = COLOUR(blend, kColourBlend);
   t[D3DRS_BLENDOP] = COLOUR(blendOperation, kColourBlend);
   t[D3DRS_SRCBLEND] = SET(s.colour.sourceBlend = s.colour.sourceBlendAlpha = v, s.colour.dirty |= kColourBlend);
-  t[D3DRS_DESTBLEND] = SET(s.colour.destinationBlend = s.colour.destinationBlendAlpha = v, s.colour.dirty |= kColourBlend);
+  t[D3DRS_DESTBLEND] =
+      SET(s.colour.destinationBlend = s.colour.destinationBlendAlpha = v, s.colour.dirty |= kColourBlend);
 
   t[D3DRS_FOGENABLE] = FOG(isOn = v != 0, kFogEnable);
   t[D3DRS_RANGEFOGENABLE] = FOG(isByRange = v != 0, kFogEnable);
@@ -160,8 +162,10 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRS_SPECULARENABLE] = SET(s.pixel.flags.specular = v != 0, s.pixel.dirty |= kPixelSpecular);
   t[D3DRENDERSTATE_COLORKEYENABLE] = SET(s.pixel.flags.colourKey = v != 0, s.pixel.dirty |= kPixelColourKey);
   t[D3DRENDERSTATE_COLORKEYBLENDENABLE] = SET(s.pixel.flags.colourKeyBlend = v != 0, s.pixel.dirty |= kPixelColourKey);
-  t[D3DRENDERSTATE_WRAPU] = SET(s.pixel.flags.wrap = (s.pixel.flags.wrap & ~1u) | (v != 0), s.pixel.dirty |= kPixelWrap);
-  t[D3DRENDERSTATE_WRAPV] = SET(s.pixel.flags.wrap = (s.pixel.flags.wrap & ~2u) | (v != 0) << 1, s.pixel.dirty |= kPixelWrap);
+  t[D3DRENDERSTATE_WRAPU] =
+      SET(s.pixel.flags.wrap = (s.pixel.flags.wrap & ~1u) | (v != 0), s.pixel.dirty |= kPixelWrap);
+  t[D3DRENDERSTATE_WRAPV] =
+      SET(s.pixel.flags.wrap = (s.pixel.flags.wrap & ~2u) | (v != 0) << 1, s.pixel.dirty |= kPixelWrap);
   for (uint32_t i = 0; i < kApplicationStages; ++i)
     t[D3DRS_WRAP0 + i] = Act<[](State& s, uint32_t v, uint32_t which) {
       const uint32_t shift = 3 * (which - D3DRS_WRAP0);
@@ -174,7 +178,8 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRENDERSTATE_TEXTUREMAG] = Act<SetMagnification>;
   t[D3DRENDERSTATE_TEXTUREMIN] = Act<SetMinification>;
   t[D3DRENDERSTATE_TEXTUREMAPBLEND] = Act<SetTextureBlend>;
-  t[D3DRENDERSTATE_TEXTUREADDRESS] = SAMPLER(sampler.addressU = s.pixel.stages[0].sampler.addressV = v & 7, kStageAddress);
+  t[D3DRENDERSTATE_TEXTUREADDRESS] =
+      SAMPLER(sampler.addressU = s.pixel.stages[0].sampler.addressV = v & 7, kStageAddress);
   t[D3DRENDERSTATE_TEXTUREADDRESSU] = SAMPLER(sampler.addressU = v & 7, kStageAddress);
   t[D3DRENDERSTATE_TEXTUREADDRESSV] = SAMPLER(sampler.addressV = v & 7, kStageAddress);
   t[D3DRENDERSTATE_BORDERCOLOR] = SAMPLER(border = v, kStageBorder);
@@ -183,7 +188,8 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
 
   t[D3DRS_FILLMODE] = SET(s.vertex.modes.fill = v & 3,
                           (s.vertex.dirty |= kVertexFill, s.pixel.dirty |= kPixelPattern, D3dMarkCoordinates(&s)));
-  t[D3DRS_LINEPATTERN] = SET(s.vertex.linePattern = v, (s.vertex.dirty |= kVertexPattern, s.pixel.dirty |= kPixelPattern));
+  t[D3DRS_LINEPATTERN] =
+      SET(s.vertex.linePattern = v, (s.vertex.dirty |= kVertexPattern, s.pixel.dirty |= kPixelPattern));
   t[D3DRENDERSTATE_STIPPLEENABLE] = Act<[](State& s, uint32_t) { s.pixel.dirty |= kPixelPattern; }>;
   for (uint32_t i = 0; i < 32; ++i) t[D3DRENDERSTATE_STIPPLEPATTERN00 + i] = t[D3DRENDERSTATE_STIPPLEENABLE];
   t[D3DRS_SHADEMODE] = VERTEX(modes.shade = v & 3, kVertexShade);
@@ -220,18 +226,40 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
 
 // What a context has before anybody sets anything. All others begin with 0, those of old textures without effect.
 constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
-constexpr struct { uint16_t state; uint32_t value; } kDefaults[] = {
-    {D3DRS_ZENABLE, D3DZB_TRUE},          {D3DRS_FILLMODE, D3DFILL_SOLID},      {D3DRS_SHADEMODE, D3DSHADE_GOURAUD},
-    {D3DRS_LINEPATTERN, 0x1FFFF},         {D3DRENDERSTATE_ROP2, 13},            {D3DRENDERSTATE_PLANEMASK, 0xFFFFFFFF},
-    {D3DRS_ZWRITEENABLE, 1},              {D3DRS_LASTPIXEL, 1},                 {D3DRS_SRCBLEND, D3DBLEND_ONE},
-    {D3DRS_DESTBLEND, D3DBLEND_ZERO},     {D3DRS_CULLMODE, D3DCULL_CCW},        {D3DRS_ZFUNC, D3DCMP_LESSEQUAL},
-    {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS},     {D3DRS_FOGEND, kOne},                 {D3DRS_FOGDENSITY, kOne},
-    {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP}, {D3DRS_STENCILZFAIL, D3DSTENCILOP_KEEP}, {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
-    {D3DRS_STENCILFUNC, D3DCMP_ALWAYS},   {D3DRS_STENCILMASK, 0xFFFFFFFF},      {D3DRS_STENCILWRITEMASK, 0xFFFFFFFF},
-    {D3DRS_CLIPPING, 1},                  {D3DRS_LIGHTING, 1},                  {D3DRS_COLORVERTEX, 1},
-    {D3DRS_LOCALVIEWER, 1},               {D3DRS_DIFFUSEMATERIALSOURCE, D3DMCS_COLOR1},
-    {D3DRS_SPECULARMATERIALSOURCE, D3DMCS_COLOR2}, {D3DRS_POINTSIZE, kOne},     {D3DRS_POINTSIZE_MIN, kOne},
-    {D3DRS_POINTSIZE_MAX, std::bit_cast<uint32_t>(64.0f)}, {D3DRS_POINTSCALE_A, kOne}, {D3DRS_COLORWRITEENABLE, 15},
+constexpr struct { uint16_t state; uint32_t value;
+} kDefaults[] = {
+    {D3DRS_ZENABLE, D3DZB_TRUE},
+    {D3DRS_FILLMODE, D3DFILL_SOLID},
+    {D3DRS_SHADEMODE, D3DSHADE_GOURAUD},
+    {D3DRS_LINEPATTERN, 0x1FFFF},
+    {D3DRENDERSTATE_ROP2, 13},
+    {D3DRENDERSTATE_PLANEMASK, 0xFFFFFFFF},
+    {D3DRS_ZWRITEENABLE, 1},
+    {D3DRS_LASTPIXEL, 1},
+    {D3DRS_SRCBLEND, D3DBLEND_ONE},
+    {D3DRS_DESTBLEND, D3DBLEND_ZERO},
+    {D3DRS_CULLMODE, D3DCULL_CCW},
+    {D3DRS_ZFUNC, D3DCMP_LESSEQUAL},
+    {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS},
+    {D3DRS_FOGEND, kOne},
+    {D3DRS_FOGDENSITY, kOne},
+    {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP},
+    {D3DRS_STENCILZFAIL, D3DSTENCILOP_KEEP},
+    {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
+    {D3DRS_STENCILFUNC, D3DCMP_ALWAYS},
+    {D3DRS_STENCILMASK, 0xFFFFFFFF},
+    {D3DRS_STENCILWRITEMASK, 0xFFFFFFFF},
+    {D3DRS_CLIPPING, 1},
+    {D3DRS_LIGHTING, 1},
+    {D3DRS_COLORVERTEX, 1},
+    {D3DRS_LOCALVIEWER, 1},
+    {D3DRS_DIFFUSEMATERIALSOURCE, D3DMCS_COLOR1},
+    {D3DRS_SPECULARMATERIALSOURCE, D3DMCS_COLOR2},
+    {D3DRS_POINTSIZE, kOne},
+    {D3DRS_POINTSIZE_MIN, kOne},
+    {D3DRS_POINTSIZE_MAX, std::bit_cast<uint32_t>(64.0f)},
+    {D3DRS_POINTSCALE_A, kOne},
+    {D3DRS_COLORWRITEENABLE, 15},
     {D3DRS_BLENDOP, D3DBLENDOP_ADD},
 };
 
@@ -269,7 +297,7 @@ Vec4 ColourToFloats(uint32_t colour) {
   return {channel(16), channel(8), channel(0), channel(24)};
 }
 
-// ---- Life -------------------------------------------------------------------------------------------------------------
+// ---- Life -----------------------------------------------------------------------------------------------------------
 
 CD3dRenderState::CD3dRenderState() {
   colour.dirty = depth.dirty = fog.dirty = 0;
@@ -323,7 +351,7 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   return TRUE;
 }
 
-// ---- Marks ------------------------------------------------------------------------------------------------------------
+// ---- Marks ----------------------------------------------------------------------------------------------------------
 
 void D3dStateMarkAllDirty(CD3dRenderState* state) {
   constexpr uint32_t kAll = 0xFFFFFFFF;
@@ -341,7 +369,8 @@ void D3dStateNotifySurface(CD3dRenderState* state, const CSurfaceView* view) {
   StreamState& streams = state->streams;
   for (uint32_t i = 0; i <= kVertexStreams; ++i) {
     const VertexSource& source = i < kVertexStreams ? streams.streams[i] : streams.indices;
-    if (source.kind == kSourceBuffer && view->kind == kViewBuffer && source.address == view->handle) streams.dirty |= 1u << i;
+    if (source.kind == kSourceBuffer && view->kind == kViewBuffer && source.address == view->handle)
+      streams.dirty |= 1u << i;
   }
   if (state->depthFacts.view == view) state->depth.dirty |= kDepthTarget;
   if (state->colourFacts.view == view) state->colour.dirty |= kColourTarget;

@@ -13,7 +13,13 @@ namespace {
 // What vertices deliver, by the numbers of fixed processing.
 enum Input : uint32_t { kPosition, kPointSize = 4, kDiffuse, kSpecular, kCoordinates, kFog = 11, kInputs };
 // What a corner has for the rasteriser, by registers.
-enum Attribute : uint32_t { kDiffuseAttribute = 1, kSpecularAttribute, kCoordinateAttribute, kFogAttribute = 7, kOpposite };
+enum Attribute : uint32_t {
+  kDiffuseAttribute = 1,
+  kSpecularAttribute,
+  kCoordinateAttribute,
+  kFogAttribute = 7,
+  kOpposite
+};
 constexpr uint32_t kMostAttributes = 8, kAttributeWords = 5;
 
 struct Corner {
@@ -80,12 +86,13 @@ class SwVertexPath {
   void Square(const Corner& corner, float size);
 
   void Put(FrameWriter* frame, uint32_t place, uint32_t attribute, const Vec4& value, BOOL isLast = FALSE) const {
-    frame->Packet(PacketHeader(static_cast<uint8_t>(kPktVertex0 + place), kPktVertexZ, isLast ? kPktVertexYLast : kPktVertexY,
-                               static_cast<uint8_t>(kPktVertexX + attribute)),
+    frame->Packet(PacketHeader(static_cast<uint8_t>(kPktVertex0 + place), kPktVertexZ,
+                               isLast ? kPktVertexYLast : kPktVertexY, static_cast<uint8_t>(kPktVertexX + attribute)),
                   FloatWord(value.w), FloatWord(value.z), FloatWord(value.y), FloatWord(value.x));
   }
   void PutRest(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours) const;
-  void SwEmitVertex(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours, BOOL isLast) const {
+  void SwEmitVertex(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours,
+                    BOOL isLast) const {
     PutRest(frame, place, corner, colours);
     Put(frame, place, 0, corner.inputs[kPosition], isLast);
   }
@@ -102,7 +109,7 @@ class SwVertexPath {
   const uint32_t units_;
 };
 
-// ---- Vertices ----------------------------------------------------------------------------------------------------------
+// ---- Vertices -------------------------------------------------------------------------------------------------------
 
 BOOL SwVertexPath::Read(uint32_t number, Corner* corner) const {
   uint32_t words[VertexReader::kMostDwords];
@@ -163,7 +170,7 @@ float SwVertexPath::SwPointSize(const Corner& corner, BOOL isOwn) const {
   return std::max(std::min({size, in.pointMax, kLargest}), in.pointMin) * state_.depthFacts.scaleX;
 }
 
-// ---- Corners -----------------------------------------------------------------------------------------------------------
+// ---- Corners --------------------------------------------------------------------------------------------------------
 
 void SwVertexPath::PutRest(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours) const {
   const StageSummaryFlags flags = state_.units.flags;
@@ -230,7 +237,7 @@ void SwVertexPath::Triangle(uint32_t a, uint32_t b, uint32_t c, BOOL isReversed,
   for (uint32_t i = 0; i < 3; ++i) SwEmitVertex(&frame, i, corners[i], ColoursOf(corners[i], corners[0]), i == 2);
 }
 
-// ---- Primitives --------------------------------------------------------------------------------------------------------
+// ---- Primitives -----------------------------------------------------------------------------------------------------
 
 void SwVertexPath::Points(uint32_t count, BOOL haveSizes) {
   BOOL isOwn = FALSE;
@@ -250,7 +257,8 @@ void SwVertexPath::Lines(uint32_t count, uint32_t step, BOOL isClosed) {
 }
 
 void SwVertexPath::Triangles(uint32_t count, const IndexReader* flags) {
-  for (uint32_t i = 0; i + 2 < count; i += 3) Triangle(i, i + 1, i + 2, FALSE, flags ? flags->FlagsBehind(i + 2) >> 8 & 7 : 7);
+  for (uint32_t i = 0; i + 2 < count; i += 3)
+    Triangle(i, i + 1, i + 2, FALSE, flags ? flags->FlagsBehind(i + 2) >> 8 & 7 : 7);
 }
 
 void SwVertexPath::Strip(uint32_t count) {

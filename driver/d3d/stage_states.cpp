@@ -70,7 +70,9 @@ void D3dSetTextureStageState(CD3dRenderState* state, uint32_t index, uint32_t wh
     case D3DTSS_BUMPENVMAT00:
     case D3DTSS_BUMPENVMAT01:
     case D3DTSS_BUMPENVMAT10:
-    case D3DTSS_BUMPENVMAT11: dirty = SetFloat(&stage.bump.matrix[which - D3DTSS_BUMPENVMAT00], value) * kStageBump; break;
+    case D3DTSS_BUMPENVMAT11:
+      dirty = SetFloat(&stage.bump.matrix[which - D3DTSS_BUMPENVMAT00], value) * kStageBump;
+      break;
     case D3DTSS_BUMPENVLSCALE: dirty = SetFloat(&stage.bump.luminanceScale, value) * kStageBump; break;
     case D3DTSS_BUMPENVLOFFSET: dirty = SetFloat(&stage.bump.luminanceOffset, value) * kStageBump; break;
 
@@ -135,7 +137,8 @@ uint32_t D3dTextureStageState(const CD3dRenderState& state, uint32_t index, uint
     case D3DTSS_BUMPENVLSCALE: return std::bit_cast<uint32_t>(stage.bump.luminanceScale);
     case D3DTSS_BUMPENVLOFFSET: return std::bit_cast<uint32_t>(stage.bump.luminanceOffset);
     case D3DTSS_TEXCOORDINDEX: return stage.sampler.coordinateIndex | stage.sampler.coordinateSource << 16;
-    case D3DTSS_TEXTURETRANSFORMFLAGS: return stage.sampler.transformCount | stage.sampler.isProjected * D3DTTFF_PROJECTED;
+    case D3DTSS_TEXTURETRANSFORMFLAGS:
+      return stage.sampler.transformCount | stage.sampler.isProjected * D3DTTFF_PROJECTED;
     case D3DTSS_ADDRESS:  // those of the single axes come behind it
     case D3DTSS_ADDRESSU: return stage.sampler.addressU;
     case D3DTSS_ADDRESSV: return stage.sampler.addressV;
@@ -158,7 +161,7 @@ void D3dSetTexture(CD3dRenderState* state, uint32_t index, uint32_t handle) {
   texture.handle = handle;
 }
 
-// ---- Pixel shaders -----------------------------------------------------------------------------------------------------
+// ---- Pixel shaders --------------------------------------------------------------------------------------------------
 
 void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle) {
   if (state->pixel.shader != handle) state->pixel.dirty |= kPixelShader;

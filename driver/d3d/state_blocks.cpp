@@ -8,7 +8,7 @@
 
 namespace {
 
-// ---- Keys: a bit for each, kind by kind -------------------------------------------------------------------------------
+// ---- Keys: a bit for each, kind by kind -----------------------------------------------------------------------------
 
 constexpr uint32_t kMatrixSlots = 2 + kWorldMatrices + kTextureMatrices;
 
@@ -82,7 +82,7 @@ void ForEachKey(const CStateBlock& block, uint32_t kind, auto call) {
     }
 }
 
-// ---- Predefined sets ---------------------------------------------------------------------------------------------------
+// ---- Predefined sets ------------------------------------------------------------------------------------------------
 
 enum StateSet : uint32_t { kSetAll = D3DSBT_ALL, kSetPixel = D3DSBT_PIXELSTATE, kSetVertex = D3DSBT_VERTEXSTATE };
 
@@ -145,10 +145,11 @@ void DropForeignKeys(CStateBlock* block, const CD3dRenderState& state) {
     for (uint32_t i = 0; i < kKinds[kind].count; ++i) drop(kind, i);
 }
 
-// ---- Values ------------------------------------------------------------------------------------------------------------
+// ---- Values ---------------------------------------------------------------------------------------------------------
 
 BOOL IsLightOn(const VertexState& vertex, uint32_t light) {
-  return std::find(vertex.enabledLights, vertex.enabledLights + kMostLights, light) != vertex.enabledLights + kMostLights;
+  return std::find(vertex.enabledLights, vertex.enabledLights + kMostLights, light) !=
+         vertex.enabledLights + kMostLights;
 }
 
 template <class T>
@@ -242,7 +243,8 @@ void StateBlockExecute(CD3dRenderState* state, CStateBlock& block) {
   const auto each = [&block](uint32_t kind, auto call) { ForEachKey(block, kind, call); };
   each(kKeyRenderState, [&](uint32_t i, uint32_t* from) { D3dSetRenderState(state, i, *from); });
   each(kKeyStageState, [&](uint32_t i, uint32_t* from) { D3dSetTextureStageState(state, i / 32, i % 32, *from); });
-  each(kKeyDepthRange, [&](uint32_t, uint32_t* from) { D3dSetDepthRange(state, Load<float>(from), Load<float>(from + 1)); });
+  each(kKeyDepthRange,
+       [&](uint32_t, uint32_t* from) { D3dSetDepthRange(state, Load<float>(from), Load<float>(from + 1)); });
   each(kKeyViewport, [&](uint32_t, uint32_t* from) { D3dSetViewport(state, Load<ContextRect>(from)); });
   each(kKeyScissor, [&](uint32_t, uint32_t* from) { CtxSetRectList(state, Load<ContextRect>(from)); });
   each(kKeyMaterial, [&](uint32_t, uint32_t* from) { D3dSetMaterial(state, Load<Material>(from)); });
@@ -253,7 +255,8 @@ void StateBlockExecute(CD3dRenderState* state, CStateBlock& block) {
   }
   for (const auto& [light, key] : block.lights)
     if (key.hasEnable && key.isOn) D3dLightEnable(state, light - 1, TRUE);
-  each(kKeyTransform, [&](uint32_t i, uint32_t* from) { D3dSetStoredTransform(state, TransformOfSlot(i), Load<Mat4>(from)); });
+  each(kKeyTransform,
+       [&](uint32_t i, uint32_t* from) { D3dSetStoredTransform(state, TransformOfSlot(i), Load<Mat4>(from)); });
   each(kKeyClipPlane, [&](uint32_t i, uint32_t* from) { CtxSetClipPlane(state, i, Load<Vec4>(from)); });
   // A shader defines constants of its own. In interface 9 they hold, before that what was set last.
   const BOOL shadersWin = state->context->interfaceVersion >= kInterface9;
@@ -269,7 +272,7 @@ void StateBlockExecute(CD3dRenderState* state, CStateBlock& block) {
   set->isApplying = wasApplying;
 }
 
-// ---- Recording ---------------------------------------------------------------------------------------------------------
+// ---- Recording ------------------------------------------------------------------------------------------------------
 
 void RestoreSaved(CStateBlockSet* set) {
   CD3dRenderState* state = set->state;
@@ -313,7 +316,7 @@ void StateBlockEnd(CStateBlockSet* set, CStateBlock* block) {
   if (!--set->depth) RestoreSaved(set);
 }
 
-// ---- Blocks ------------------------------------------------------------------------------------------------------------
+// ---- Blocks ---------------------------------------------------------------------------------------------------------
 
 CStateBlock* StateBlockFind(CStateBlockSet* set, uint32_t handle) {
   CStateBlock** found = set->blocks.Find(handle);

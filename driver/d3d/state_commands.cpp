@@ -38,7 +38,8 @@ HRESULT CmdTextureStageState(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
-    if (run.recording && stage < kApplicationStages && which <= D3DTSS_RESULTARG) Note(run, kKeyStageState, StageKey(stage, which));
+    if (run.recording && stage < kApplicationStages && which <= D3DTSS_RESULTARG)
+      Note(run, kKeyStageState, StageKey(stage, which));
     D3dSetTextureStageState(run.state, stage, which, value);
   }
   return 0;
@@ -139,7 +140,7 @@ HRESULT CmdSetScissorRect(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- Shaders and constants ---------------------------------------------------------------------------------------------
+// ---- Shaders and constants ------------------------------------------------------------------------------------------
 
 HRESULT CmdSetVertexShader(Dp2ParseState& run, uint32_t count) {
   Note(run, kKeyDeclaration);
@@ -181,12 +182,13 @@ HRESULT ReadConstants(Dp2ParseState& run, uint32_t count, uint32_t registers, au
 }  // namespace
 
 HRESULT CmdSetVertexShaderConst(Dp2ParseState& run, uint32_t count) {
-  return ReadConstants(run, count, CShaderConstCache::kOfPrograms, [&run](uint32_t first, uint32_t n, const Vec4* values) {
-    if (run.recording)
-      for (uint32_t i = 0; i < n; ++i) Note(run, kKeyVertexConstant, first + i);
-    ShaderConstLoad(&run.state->constants.shaders, first, n, values);
-    if (n) run.state->vertex.dirty |= kVertexConstants;
-  });
+  return ReadConstants(run, count, CShaderConstCache::kOfPrograms,
+                       [&run](uint32_t first, uint32_t n, const Vec4* values) {
+                         if (run.recording)
+                           for (uint32_t i = 0; i < n; ++i) Note(run, kKeyVertexConstant, first + i);
+                         ShaderConstLoad(&run.state->constants.shaders, first, n, values);
+                         if (n) run.state->vertex.dirty |= kVertexConstants;
+                       });
 }
 
 HRESULT CmdSetPixelShaderConst(Dp2ParseState& run, uint32_t count) {
@@ -205,7 +207,7 @@ HRESULT CmdSetPixelShader(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- Vertex sources ----------------------------------------------------------------------------------------------------
+// ---- Vertex sources -------------------------------------------------------------------------------------------------
 
 HRESULT CmdSetStreamSource(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {

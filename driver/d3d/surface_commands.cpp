@@ -11,15 +11,16 @@ namespace {
 
 // Rounded, in the formats of colours. A single bit of alpha is on for all that isn't transparent.
 BOOL ColorFillConvert(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
-  if (!format || format->formatClass != kFormatRgb || (format->bitsPerPixel != 16 && format->bitsPerPixel != 32)) return FALSE;
+  if (!format || format->formatClass != kFormatRgb || (format->bitsPerPixel != 16 && format->bitsPerPixel != 32))
+    return FALSE;
   const auto part = [](uint32_t channel, uint32_t mask) -> uint32_t {
     if (!mask) return 0;
     const uint32_t shift = std::countr_zero(mask), most = mask >> shift;
     return most == 1 ? (channel != 0) << shift : ((channel & 0xFF) * most * 2 + 255) / 510 << shift;
   };
   const FormatChannels& masks = format->masks;
-  *pixel = part(colour >> 16 & 0xFF, masks.red) | part(colour >> 8 & 0xFF, masks.green) | part(colour & 0xFF, masks.blue) |
-           part(colour >> 24, masks.alpha);
+  *pixel = part(colour >> 16 & 0xFF, masks.red) | part(colour >> 8 & 0xFF, masks.green) |
+           part(colour & 0xFF, masks.blue) | part(colour >> 24, masks.alpha);
   return TRUE;
 }
 
@@ -32,7 +33,7 @@ CSurfaceView* Surface(const Dp2ParseState& run, uint32_t handle) {
 
 }  // namespace
 
-// ---- Targets -----------------------------------------------------------------------------------------------------------
+// ---- Targets --------------------------------------------------------------------------------------------------------
 
 HRESULT CmdSetRenderTarget(Dp2ParseState& run, uint32_t count) {
   if (!count) return 0;
@@ -60,7 +61,7 @@ HRESULT CmdSetDepthStencil(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- Clears ------------------------------------------------------------------------------------------------------------
+// ---- Clears ---------------------------------------------------------------------------------------------------------
 
 HRESULT CmdClear(Dp2ParseState& run, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2CLEAR) + count * sizeof(RECTL))) return D3DERR_COMMAND_UNPARSED;
@@ -94,7 +95,7 @@ HRESULT CmdColorFill(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-// ---- Copies ------------------------------------------------------------------------------------------------------------
+// ---- Copies ---------------------------------------------------------------------------------------------------------
 
 HRESULT CmdTexBlt(Dp2ParseState& run, uint32_t count) {
   FinishDraws(&run);

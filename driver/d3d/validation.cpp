@@ -36,7 +36,8 @@ BOOL D3dValidateTargets(CD3dRenderState* state) {
   if (!marks) return !state->hasUnboundTarget;
   CHwStateTranslator* targets = state->context->targets;
   const BOOL hasDepth = !state->depth.dirty || DepthStencilTranslate(targets, state->depth, &state->depthFacts);
-  const BOOL hasColour = ColorOutputTranslate(targets, state->colour, state->depth, &state->colourFacts, &state->depthFacts);
+  const BOOL hasColour =
+      ColorOutputTranslate(targets, state->colour, state->depth, &state->colourFacts, &state->depthFacts);
   state->hasUnboundTarget = !hasDepth || !hasColour;
   if (state->hasUnboundTarget) return FALSE;
   state->depth.dirty = state->colour.dirty = 0;
@@ -47,7 +48,8 @@ BOOL D3dValidateTargets(CD3dRenderState* state) {
 namespace {
 
 void ForgetMarks(D3dStateShadow* pixel) {
-  for (uint32_t marked = pixel->markedStages; marked; marked &= marked - 1) pixel->stages[std::countr_zero(marked)].dirty = 0;
+  for (uint32_t marked = pixel->markedStages; marked; marked &= marked - 1)
+    pixel->stages[std::countr_zero(marked)].dirty = 0;
   pixel->dirty = pixel->constantsDirty = pixel->stagesDirty = pixel->markedStages = 0;
 }
 
@@ -69,7 +71,8 @@ void NoteTextures(const CD3dRenderState& state) {
     const CSurfaceView* texture = state.units.stages[i].texture;
     CSurface* surface = texture ? texture->surface : nullptr;
     if (!surface) continue;
-    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestore(&surface->shadowPair, nullptr);  // with smooth edges
+    if (surface->shadowPair.current) [[unlikely]]
+      SurfaceShadowRestore(&surface->shadowPair, nullptr);  // with smooth edges
     if (!(surface->viewFlags & kUnitsStale)) continue;
     surface->viewFlags &= ~kUnitsStale;
     state.context->adapter->engineState->pendingStages = kAllUnits;
@@ -117,7 +120,8 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
 
 // Draws come by the thousand, and each needs the two that follow.
 [[gnu::always_inline]] static inline void NoteDraw(CD3dRenderState* state) {
-  if (CHwStateTranslator* targets = state->context->targets; targets->keepsFragments) [[unlikely]] HwStateNoteDraw(targets);
+  if (CHwStateTranslator* targets = state->context->targets; targets->keepsFragments) [[unlikely]]
+    HwStateNoteDraw(targets);
   const auto use = [](const CSurface* read) {
     if (read->block) read->block->lastUse = kUnfencedUse;
   };
@@ -148,7 +152,8 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   return TRUE;
 }
 
-void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn) {
+void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices,
+             uint32_t* hasDrawn) {
   if (!PrepareDraw(state, kind, offsets, hasDrawn)) return;
   VertexPipelineDraw(state->pipeline, vertices);
   NoteDraw(state);

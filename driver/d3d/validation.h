@@ -3,13 +3,14 @@
 
 #include "driver/d3d/render_state.h"
 
-// Brings what is marked to the context's registers. FALSE: something couldn't be translated. Then nothing is drawn until
-// a later call succeeds; the marks stay.
+// Brings what is marked to the context's registers. FALSE: something couldn't be translated. Then nothing is drawn
+// until a later call succeeds; the marks stay.
 BOOL D3dValidateAndEmit(CD3dRenderState* state);
 
 struct VertexRun;
 // Draws, when the state can be translated. `hasDrawn`: this call has done so before.
-void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn);
+void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices,
+             uint32_t* hasDrawn);
 // All but the draw itself, behind which D3dNoteDraw follows. FALSE: nothing can be drawn.
 BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn);
 

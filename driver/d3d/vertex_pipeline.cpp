@@ -50,7 +50,7 @@ void Resolve(const CD3dContext& context, const VertexSource& source, VertexStrea
   }
 }
 
-// ---- What the engine fetches -------------------------------------------------------------------------------------------
+// ---- What the engine fetches ----------------------------------------------------------------------------------------
 
 template <class T>
 void Store(T* field, T value, ShadowDirty* dirty, ShadowGroup group) {
@@ -76,10 +76,13 @@ void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
   uint32_t reach[kVertexStreams] = {}, seen = 0;
   for (uint32_t i = 0; i < setup.elements; ++i) {
     const FetchWord word = std::bit_cast<FetchWord>(setup.fetchWords[i]);
-    if (word.mask) reach[word.stream] = std::max(reach[word.stream], word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)));
+    if (word.mask)
+      reach[word.stream] =
+          std::max(reach[word.stream], word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)));
     if (seen >> word.stream & 1) continue;
     seen |= 1u << word.stream;
-    pipeline->mappings[pipeline->mappingCount++] = {.stream = word.stream, .offset = 0, .stride = 0, .dwords = 0, .reach = 0};
+    pipeline->mappings[pipeline->mappingCount++] = {
+        .stream = word.stream, .offset = 0, .stride = 0, .dwords = 0, .reach = 0};
     if (pipeline->streams[word.stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
   }
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
@@ -179,7 +182,8 @@ void NoteUses(CVertexPipeline* pipeline) {
   // One fence stands behind all that a draw reads, with its indices.
   constexpr uint32_t kMostOfDraw = kVertexStreams + 1;
   if (pipeline->usedCount + kMostOfDraw > CVertexPipeline::kMostUsed) EmitFencePacket(pipeline);
-  for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i)
+    NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
   pipeline->areUsesNoted = TRUE;
 }
 
@@ -213,15 +217,17 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
   constexpr uint32_t kAlways = 1u << 31, kHasDepthBias = 1u << 30;
   pipeline->drawFlags = kAlways | (setup.hasDepthBias ? kHasDepthBias : 0);
-  Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive, context.clientKind == kClientOpenGl),
+  Store(&block->primitive,
+        PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive, context.clientKind == kClientOpenGl),
         block->dirty, kGroupPrimitive);
   state->streams.dirty = state->setup.dirty = 0;
 }
 
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source) {
   VertexStream& stream = pipeline->streams[0];
-  if (state->streams.dirty || state->setup.dirty || state->vertex.dirty || pipeline->mappingCount != 1 || pipeline->mappings[0].stream || stream.road != CVertexPipeline::kCopied ||
-      stream.view || stream.isGuarded || stream.offset || stream.stride != source.stride || !source.stride ||
+  if (state->streams.dirty || state->setup.dirty || state->vertex.dirty || pipeline->mappingCount != 1 ||
+      pipeline->mappings[0].stream || stream.road != CVertexPipeline::kCopied || stream.view || stream.isGuarded ||
+      stream.offset || stream.stride != source.stride || !source.stride ||
       pipeline->mappings[0].reach > source.stride || pipeline->mappings[0].offset)
     return FALSE;
   stream.address = stream.memory = source.address;
@@ -255,7 +261,7 @@ void EmitFencePacket(CVertexPipeline* pipeline) {
   ring->MarkedKick();
 }
 
-// ---- Draws -------------------------------------------------------------------------------------------------------------
+// ---- Draws ----------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -356,7 +362,7 @@ void EmitDrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* 
   }
 }
 
-// ---- Copied vertices ---------------------------------------------------------------------------------------------------
+// ---- Copied vertices ------------------------------------------------------------------------------------------------
 
 // Whole vertices in the command stream.
 class VertexCopier : public VertexReader {
@@ -391,7 +397,8 @@ class VertexCopier : public VertexReader {
   BOOL PutRun(uint32_t first, uint32_t count) {
     const uint32_t stride = dwords_ * 4;
     if (pipeline_.mappingCount == 1 && pipeline_.mappings[0].stride == stride) {
-      if (!CopyVertices(next_, sources_[0].address + first * stride, count * stride, sources_[0].isGuarded)) return FALSE;
+      if (!CopyVertices(next_, sources_[0].address + first * stride, count * stride, sources_[0].isGuarded))
+        return FALSE;
       next_ += count * dwords_;
       return TRUE;
     }
@@ -427,7 +434,8 @@ void EmitDrawCopyVertices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* b
     const uint32_t n = std::min(count - done, most);
     copier.Begin(n);
     if (!indices) {
-      isFine = isFan && done ? copier.Put(start) && copier.PutRun(start + done + 1, n - 1) : copier.PutRun(start + done, n);
+      isFine =
+          isFan && done ? copier.Put(start) && copier.PutRun(start + done + 1, n - 1) : copier.PutRun(start + done, n);
     } else {
       for (uint32_t i = 0; i < n && isFine; ++i) {
         const uint32_t index = (*indices)[isFan && !i ? 0 : done + i];
@@ -474,8 +482,8 @@ class EdgeDrawer {
 
  private:
   BOOL Load(uint32_t a, uint32_t b, uint32_t c) {
-    return copier_.Has(a) && copier_.Has(b) && copier_.Has(c) && copier_.Read(a, corners_[0]) && copier_.Read(b, corners_[1]) &&
-           copier_.Read(c, corners_[2]);
+    return copier_.Has(a) && copier_.Has(b) && copier_.Has(c) && copier_.Read(a, corners_[0]) &&
+           copier_.Read(b, corners_[1]) && copier_.Read(c, corners_[2]);
   }
   BOOL IsCulled() const {
     if (setup_.cull == kCullNone) return FALSE;
@@ -544,10 +552,12 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   else EmitDrawCopyVertices(*pipeline, buffer, &indices, 0, count);
 }
 
-BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count) {
+BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords,
+                              uint32_t count) {
   constexpr uint32_t kMost = 4096;
   if (!pipeline->canDraw) return TRUE;
-  if (!pipeline->hasEngine || !pipeline->isFetched || pipeline->drawsEdges || pipeline->primitive == kLineLoop) return FALSE;
+  if (!pipeline->hasEngine || !pipeline->isFetched || pipeline->drawsEdges || pipeline->primitive == kLineLoop)
+    return FALSE;
   CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
   NoteUses(pipeline);
   const uint32_t firstVertex = pipeline->firstVertex, limit = pipeline->vertexLimit;

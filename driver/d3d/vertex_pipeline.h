@@ -1,7 +1,7 @@
 // Where the vertices of a context's next draw lie, and the draw itself.
 //
-// The engine fetches vertices from buffers that it reaches. As soon as one stream lies elsewhere, the processor puts whole
-// vertices into the command stream.
+// The engine fetches vertices from buffers that it reaches. As soon as one stream lies elsewhere, the processor puts
+// whole vertices into the command stream.
 #pragma once
 
 #include "driver/d3d/render_state.h"
@@ -60,8 +60,8 @@ class CVertexPipeline : public DevObject {
 // After a successful validation: takes over what is new in streams and draw set-up, and their marks.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
 
-// Other vertices of the same kind, which come with the call, take the place of the first stream's. FALSE: more has changed,
-// and the state has to be validated.
+// Other vertices of the same kind, which come with the call, take the place of the first stream's. FALSE: more has
+// changed, and the state has to be validated.
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source);
 
 // Between calls programs lock their buffers, which may then lie elsewhere.
@@ -77,8 +77,8 @@ struct VertexRun {
 // The context is current.
 void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run);
 
-// Many runs with one command: each record has so many words, of which the first two are a vertex and the end. FALSE: they
-// have to be drawn one by one.
+// Many runs with one command: each record has so many words, of which the first two are a vertex and the end. FALSE:
+// they have to be drawn one by one.
 BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count);
 
 // Whoever wants to write a buffer waits for what was drawn from it.

@@ -8,7 +8,8 @@
 // The indices of a draw, wherever they lie. Streams of commands can change under us: each is read once.
 class IndexReader {
  public:
-  IndexReader(const uint8_t* at, uint32_t stride, uint32_t kind) : at_(at), stride_(stride), hasFlags_(kind == kEdgeTriangles) {}
+  IndexReader(const uint8_t* at, uint32_t stride, uint32_t kind)
+      : at_(at), stride_(stride), hasFlags_(kind == kEdgeTriangles) {}
   uint32_t operator[](uint32_t i) const {
     if (hasFlags_) i += i / 3;  // triangles with their edge flags
     if (stride_ == 2) return reinterpret_cast<const volatile Half*>(at_)[i].value;

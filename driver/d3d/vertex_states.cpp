@@ -60,7 +60,7 @@ void SetPrimitiveType(CD3dRenderState* state, uint32_t kind) {
   D3dMarkCoordinates(state);
 }
 
-// ---- Transforms --------------------------------------------------------------------------------------------------------
+// ---- Transforms -----------------------------------------------------------------------------------------------------
 
 void D3dSetTransform(CD3dRenderState* state, uint32_t which, CommandReader matrix) {
   const MatrixPlace place = PlaceOf(&state->vertex, which);
@@ -96,7 +96,7 @@ void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& ma
   MarkMatrix(state, place);
 }
 
-// ---- Lights and materials ----------------------------------------------------------------------------------------------
+// ---- Lights and materials -------------------------------------------------------------------------------------------
 
 static void SetMaterialConstants(CD3dRenderState* state, uint32_t first, const Material& material) {
   CShaderConstCache* constants = &state->constants.fixedFunction;
@@ -173,7 +173,7 @@ void D3dSetClientLight(CD3dRenderState* state, uint32_t index, const Light& ligh
   StoreLight(state, index + 1, stored);
 }
 
-// ---- Clip planes, depth range -------------------------------------------------------------------------------------------
+// ---- Clip planes, depth range ---------------------------------------------------------------------------------------
 
 void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const Vec4& plane) {
   if (index >= kClipPlanes || IsSame(state->vertex.clipPlanes[index], plane)) return;
@@ -197,12 +197,13 @@ void D3dSetFogRange(CD3dRenderState* state, float nearW, float farW) {
   state->fog.dirty |= kFogParameters;
 }
 
-// ---- Vertex shaders -----------------------------------------------------------------------------------------------------
+// ---- Vertex shaders -------------------------------------------------------------------------------------------------
 
 namespace {
 
 void LoadConstants(CD3dRenderState* state, const DevVector<HwConstRecord>& records) {
-  for (const HwConstRecord& record : records) ShaderConstLoad(&state->constants.shaders, record.constantRegister, 1, record.value);
+  for (const HwConstRecord& record : records)
+    ShaderConstLoad(&state->constants.shaders, record.constantRegister, 1, record.value);
   if (records.Size()) state->vertex.dirty |= kVertexConstants;
 }
 
@@ -250,7 +251,7 @@ void VertexInputDescCopy(CD3dRenderState* state, const ClientVertexInput& input)
   state->vertex.dirty |= kVertexDeclaration | kVertexFunction;
 }
 
-// ---- Vertex sources -----------------------------------------------------------------------------------------------------
+// ---- Vertex sources -------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -259,7 +260,8 @@ void SetSource(StreamState* streams, VertexSource* field, const VertexSource& so
   *field = source;
   streams->dirty |= bit;
   streams->inBuffers = source.kind == kSourceBuffer ? streams->inBuffers | bit : streams->inBuffers & ~bit;
-  streams->inCall = source.kind == kSourceUser || source.kind == kSourceCall ? streams->inCall | bit : streams->inCall & ~bit;
+  streams->inCall =
+      source.kind == kSourceUser || source.kind == kSourceCall ? streams->inCall | bit : streams->inCall & ~bit;
 }
 
 }  // namespace
@@ -286,7 +288,7 @@ void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets) {
   state->streams.dirty |= kStreamOffsets;
 }
 
-// ---- Targets and rectangles ---------------------------------------------------------------------------------------------
+// ---- Targets and rectangles -----------------------------------------------------------------------------------------
 
 void D3dSetColourTarget(CD3dRenderState* state, uint32_t handle) {
   if (state->colour.target.handle == handle) return;

@@ -54,7 +54,8 @@ BOOL DepthClearValue(CHwStateTranslator* state, const ClearOrder& order, DepthPi
   }
   if (format == Format::D15S1) {
     constexpr uint32_t kStencil = 0x10001;
-    *pixel = {(depth(0x7FFF) * 2 | (order.stencil & 1)) * 0x10001, (hasStencil ? kStencil : 0) | (hasDepth ? ~kStencil : 0)};
+    *pixel = {(depth(0x7FFF) * 2 | (order.stencil & 1)) * 0x10001,
+              (hasStencil ? kStencil : 0) | (hasDepth ? ~kStencil : 0)};
     return TRUE;
   }
   constexpr uint32_t kDepthBits = 0xFFFFFF;
@@ -103,7 +104,8 @@ inline void Narrow(RECTL* r, LONG left, LONG top, LONG right, LONG bottom) {
 // As the interface has them: those that it computes are left to the driver, and count within the viewport.
 bool Cut(const CHwStateTranslator* state, const CSurface* surface, uint32_t flags, RECTL* r) {
   Narrow(r, 0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height));
-  for (const RECTL* by : {flags & kClearComputed ? &state->viewport : nullptr, state->hasScissor ? &state->scissor : nullptr})
+  for (const RECTL* by :
+       {flags & kClearComputed ? &state->viewport : nullptr, state->hasScissor ? &state->scissor : nullptr})
     if (by) Narrow(r, by->left, by->top, by->right, by->bottom);
   return r->left < r->right && r->top < r->bottom;
 }
@@ -113,7 +115,8 @@ RECTL RectNormalize(const RECTL& r) {
           r.top < r.bottom ? r.bottom : r.top};
 }
 
-CSurface* Fill(const CHwStateTranslator* state, const CSurfaceView* view, const RECTL& r, uint32_t value, uint32_t mask) {
+CSurface* Fill(const CHwStateTranslator* state, const CSurfaceView* view, const RECTL& r, uint32_t value,
+               uint32_t mask) {
   SurfaceFillRequest fill;
   fill.flags = SurfaceFillRequest::OneOfSeveral;
   fill.rectangle = r;
@@ -142,7 +145,8 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     if (!TargetPixel(state->colour->surface->format, order.colour, &pixel)) return kInvalidArgument;
     for (uint32_t i = 0; i < count; ++i) {
       RECTL r = RectNormalize(rectangles[i]);
-      if (Cut(state, state->colour->surface, order.flags, &r)) colour = Fill(state, state->colour, r, pixel, state->writeMask);
+      if (Cut(state, state->colour->surface, order.flags, &r))
+        colour = Fill(state, state->colour, r, pixel, state->writeMask);
     }
   }
   if (order.flags & (kClearDepth | kClearStencil) && state->depth) {

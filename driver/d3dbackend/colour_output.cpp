@@ -1,4 +1,5 @@
-// How colours get into the target: write mask, logic operation, alpha test and blending, and the part that may be drawn.
+// How colours get into the target: write mask, logic operation, alpha test and blending, and the part that may be
+// drawn.
 #include "driver/d3dbackend/engine_codes.h"
 #include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
@@ -86,7 +87,8 @@ void TranslateBlending(CHwStateTranslator* state, const ColourOutputState& colou
   const CFormatRecord* record = state->colour ? state->colour->surface->format->records[kUsageTarget] : nullptr;
   const TargetAlpha alpha = record && record->traits.noAlpha ? TargetAlpha::None : TargetAlpha::Stored;
   const Factors colours = FactorsOf(colour.sourceBlend, colour.destinationBlend, alpha);
-  const bool isOwn = colour.sourceBlendAlpha != colour.sourceBlend || colour.destinationBlendAlpha != colour.destinationBlend;
+  const bool isOwn =
+      colour.sourceBlendAlpha != colour.sourceBlend || colour.destinationBlendAlpha != colour.destinationBlend;
   const Factors alphas = isOwn ? FactorsOf(colour.sourceBlendAlpha, colour.destinationBlendAlpha, alpha) : colours;
   uint32_t factors = colours.source.colour << kSourceShift | colours.destination.colour << kDestinationShift |
                      alphas.source.alpha << kSourceAlphaShift | alphas.destination.alpha << kDestinationAlphaShift;
@@ -108,7 +110,8 @@ void TranslateBlendConstant(CHwStateTranslator* state, const Vec4& constant) {
 }
 
 void TranslateControl(const ColourOutputState& colour, ColourOutputFacts* facts) {
-  const uint32_t control = D3dBlendToHw(colour.logicOperation) << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  const uint32_t control =
+      D3dBlendToHw(colour.logicOperation) << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
   if (facts->control == control) return;
   facts->control = control;
   facts->dirty = TRUE;
@@ -162,8 +165,8 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   const auto pack = [](LONG x, LONG y) { return static_cast<uint32_t>(x) | static_cast<uint32_t>(y) << 16; };
   ChangeWord(&pixels.clipTopLeft, pack(Between(0, clip.left, kLastStart), Between(0, clip.top, kLastStart)), kGroupClip,
          state->shadow);
-  ChangeWord(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)), kGroupClip,
-         state->shadow);
+  ChangeWord(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)),
+             kGroupClip, state->shadow);
 }
 
 // ---- The surfaces ---------------------------------------------------------------------------------------------------
@@ -175,8 +178,9 @@ bool ChooseCompanions(CHwStateTranslator* state, const ColourOutputState& colour
   const ScaleTransform* target = state->colour ? &state->colour->surface->shadowPair : nullptr;
   const ScaleTransform* depths = state->depth ? &state->depth->surface->shadowPair : nullptr;
   // Both have to be of one size.
-  const bool draws = target && target->shadow && !(mode & kOtherMethods) && (mode & kIsForced || colour.antialias) &&
-                     (!depths || (depths->shadow && depths->scaleX == target->scaleX && depths->scaleY == target->scaleY));
+  const bool draws =
+      target && target->shadow && !(mode & kOtherMethods) && (mode & kIsForced || colour.antialias) &&
+      (!depths || (depths->shadow && depths->scaleX == target->scaleX && depths->scaleY == target->scaleY));
   const float x = draws ? target->scaleX : 1, y = draws ? target->scaleY : 1;
   if (draws == static_cast<bool>(state->drawsIntoCompanions) && x == state->scaleX && y == state->scaleY) return false;
   state->drawsIntoCompanions = draws;
@@ -192,7 +196,9 @@ void FindOrigin(CHwStateTranslator* state, const DepthStencilState& depth, Depth
   state->originX = tail ? static_cast<int32_t>(tail->x) : 0;
   state->originY = tail ? static_cast<int32_t>(tail->y) : 0;
   // Programs choose a window's place: it may lie at the end of all numbers.
-  const auto sum = [](int32_t a, int32_t b) { return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b)); };
+  const auto sum = [](int32_t a, int32_t b) {
+    return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
+  };
   const int32_t x = sum(depth.windowX, state->originX), y = sum(depth.windowY, state->originY);
   if (facts->windowX == x && facts->windowY == y) return;
   facts->windowX = x;
@@ -212,7 +218,8 @@ const CSurface* LevelDepths(CSurface* depth) {
   return depth->levelDepths = SurfaceCreate(depth->pdev, &request);
 }
 
-void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t slot, FormatUsage usage, uint32_t group) {
+void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t slot, FormatUsage usage,
+                  uint32_t group) {
   const SurfaceLayout& layout = surface->layouts[usage];
   TargetBlock& target = state->shadow->target;
   ChangeWord(&target.addresses[slot], layout.placement, group, state->shadow);
@@ -255,7 +262,8 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts) {
   uint32_t parts = colour.dirty | depth.dirty;
   BOOL isBound = !(parts & kTargetColours) || RenderTargetBind(state, colour, facts);
-  if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts)) parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
+  if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts))
+    parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
   if (parts & kTargetOrigin) FindOrigin(state, depth, depthFacts);
   if (parts & kTargetPlaces && !PlaceSurfaces(state)) isBound = FALSE;
   if (parts & kTargetClip) TranslateClip(state, depth);

@@ -1,7 +1,7 @@
 // What a Direct3D context has set, in groups, and what the translators of one group hand on to those behind them.
 //
-// Marks name what has to be made anew, not what was set: whoever changes a state marks all that is made of it, and whoever
-// makes something goes by its own mark alone. Numbers are those of Direct3D unless a comment says otherwise.
+// Marks name what has to be made anew, not what was set: whoever changes a state marks all that is made of it, and
+// whoever makes something goes by its own mark alone. Numbers are those of Direct3D unless a comment says otherwise.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -30,7 +30,7 @@ struct ContextRect {
 // Bits 0 and 1-3 of the antialiasing mode: 1 and 1 are the fragment form.
 constexpr bool IsFragmentForm(uint32_t antialiasingMode) { return (antialiasingMode & 15) == 3; }
 
-// ---- Colour output ---------------------------------------------------------------------------------------------------
+// ---- Colour output --------------------------------------------------------------------------------------------------
 
 // What is made of the two groups for surfaces. Their marks have one numbering.
 enum TargetPart : uint32_t {
@@ -96,7 +96,7 @@ struct ColourOutputFacts {
   uint32_t control = 0;            // bits 4-7 and 20 of the engine's control word
 };
 
-// ---- What the vertex side makes of everything ------------------------------------------------------------------------
+// ---- What the vertex side makes of everything -----------------------------------------------------------------------
 
 enum VertexPart : uint32_t {
   kPartBinding = 1u << 0,        // declaration and shader
@@ -127,10 +127,11 @@ enum VertexPart : uint32_t {
   kPartShaderConstants = 1u << 21,
 };
 
-// ---- Depth and stencil -----------------------------------------------------------------------------------------------
+// ---- Depth and stencil ----------------------------------------------------------------------------------------------
 
 enum DepthStencilDirty : uint32_t {
-  kDepthTarget = kTargetDepths | kTargetDepthTest | kTargetStencil | kTargetScale | kTargetPlaces | kTargetClip | kTargetEdges,
+  kDepthTarget = kTargetDepths | kTargetDepthTest | kTargetStencil | kTargetScale | kTargetPlaces | kTargetClip |
+      kTargetEdges,
   kDepthRange = kTargetDepthRange,
   kDepthTest = kTargetDepthTest | kTargetEdges,
   kDepthStencil = kTargetStencil | kTargetEdges,
@@ -177,7 +178,7 @@ struct DepthStencilFacts {
   float OnTargetY(float y) const { return scaleY * y + (scaleY - 1) / 2; }
 };
 
-// ---- Fog -------------------------------------------------------------------------------------------------------------
+// ---- Fog ------------------------------------------------------------------------------------------------------------
 
 enum FogDirty : uint32_t { kFogColour = 1, kFogEnable = 2, kFogParameters = 4 };
 
@@ -195,7 +196,7 @@ struct FogState {
   float clientMinZ = 0;
 };
 
-// ---- Vertices --------------------------------------------------------------------------------------------------------
+// ---- Vertices -------------------------------------------------------------------------------------------------------
 
 // By what was set.
 enum VertexDirty : uint32_t {
@@ -223,8 +224,8 @@ enum VertexDirty : uint32_t {
   kVertexDeclaration = kPartBinding,
 };
 // The same for what pixels want of vertices, for fog, the key and the binding.
-inline constexpr uint32_t kPartsOfStages = kPartKey | kPartVertexProgram | kPartStages | kPartPatterns | kPartTextureMatrices |
-                                           kPartRaster | kPartStageControl | kPartFetch;
+inline constexpr uint32_t kPartsOfStages = kPartKey | kPartVertexProgram | kPartStages | kPartPatterns |
+                                           kPartTextureMatrices | kPartRaster | kPartStageControl | kPartFetch;
 inline constexpr uint32_t kPartsOfFog = kPartKey | kPartVertexProgram | kPartFog | kPartStageControl | kPartFetch;
 inline constexpr uint32_t kPartsOfKey = kPartVertexProgram | kPartStageProgram | kPartRaster | kPartGuardBand |
                                         kPartStageControl | kPartSetup | kPartFetch;

@@ -12,7 +12,8 @@ BOOL CPipelineState::PipeStateSelectVertexProgram() {
   if (program) {
     PipeStateBuildShaderOptions(program);
   } else {
-    program = GetVertexProgram(adapter_->programLibrary, &composed_, *inputs_, key_, {registers_->programs, kBltPrograms});
+    program =
+        GetVertexProgram(adapter_->programLibrary, &composed_, *inputs_, key_, {registers_->programs, kBltPrograms});
     if (!program) return FALSE;
   }
   SetProgram(kVertexProgram, program, kGroupVertexProgram);

@@ -32,8 +32,9 @@ struct BlendFactor {
   uint8_t colour, alpha;
 };
 // Not in the function, which would copy it with each call.
-inline constexpr BlendFactor kBlendFactors[] = {{1, 1},  {0, 0},  {1, 1},  {4, 6}, {5, 7}, {6, 6},  {7, 7},  {10, 10}, {11, 11},
-                                                {8, 10}, {9, 11}, {12, 1}, {1, 1}, {1, 1}, {2, 14}, {3, 15}, {14, 14}, {15, 15}};
+inline constexpr BlendFactor kBlendFactors[] = {{1, 1}, {0, 0},   {1, 1},   {4, 6},  {5, 7},   {6, 6},
+                                                {7, 7}, {10, 10}, {11, 11}, {8, 10}, {9, 11},  {12, 1},
+                                                {1, 1}, {1, 1},   {2, 14},  {3, 15}, {14, 14}, {15, 15}};
 enum class TargetAlpha { None, Stored, Emulated };
 constexpr BlendFactor BlendFactorToHw(uint32_t factor, TargetAlpha alpha) {
   constexpr uint32_t kDestinationAlpha = 7, kOneMinusDestinationAlpha = 8, kSaturatedAlpha = 11;

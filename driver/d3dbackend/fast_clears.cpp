@@ -170,7 +170,8 @@ BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RE
   TargetViewFlush(view);
   if (!packs || (board.compressed && board.compressed != view)) return FALSE;
 
-  const bool isAlone = board.contexts < 2 || SettingValue(state->adapter->settings, Setting::UseZCompInMultContextLumbra);
+  const bool isAlone =
+      board.contexts < 2 || SettingValue(state->adapter->settings, Setting::UseZCompInMultContextLumbra);
   if (!isAlone || SettingValue(state->adapter->settings, Setting::Use2DClearForceZUncompLumbra)) {
     DepthViewFlush(view);
     return FALSE;

@@ -1,4 +1,5 @@
-// Depth surfaces that the engine clears as a whole, or keeps compressed. Of each kind there is one on a board at a time.
+// Depth surfaces that the engine clears as a whole, or keeps compressed. Of each kind there is one on a board at a
+// time.
 #pragma once
 
 #include "driver/d3dbackend/render_targets.h"

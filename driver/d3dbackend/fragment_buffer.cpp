@@ -99,7 +99,8 @@ FinalWords ForFragments(FinalWords words, const CFormatDesc& format) {
   constexpr uint32_t kKeepColours = 0x21, kKeepColoursPart = 0xE01DE, kKeepAlpha = 0x2001, kKeepAlphaPart = 0x71DE00;
   constexpr uint32_t kColours = 7, kAlpha = 8, kTestsDepth = 1, kTestPart = 0xF, kAlwaysNear = 7 << 1;
   if (!(words.blend & kBlends)) words.blend = (words.blend & ~kSourceOnlyPart) | kSourceOnly;
-  const uint32_t colours = ColorWriteMask(format, kColours), alpha = ColorWriteMask(format, kAlpha), mask = words.writeMask;
+  const uint32_t colours = ColorWriteMask(format, kColours), alpha = ColorWriteMask(format, kAlpha),
+                 mask = words.writeMask;
   if (mask == 0 || mask == colours || mask == alpha) {
     if (!(mask & colours)) words.blend = (words.blend & ~kKeepColoursPart) | kKeepColours;
     if (alpha & ~mask) words.blend = (words.blend & ~kKeepAlphaPart) | kKeepAlpha;

@@ -1,6 +1,6 @@
-// Smooth edges: what covers only a part of a pixel goes into a buffer of the engine's, until it is told to put the pixels
-// together. One buffer serves all contexts of a board: before another one draws, the first one's pixels are put together.
-// Functions call it "Accel".
+// Smooth edges: what covers only a part of a pixel goes into a buffer of the engine's, until it is told to put the
+// pixels together. One buffer serves all contexts of a board: before another one draws, the first one's pixels are put
+// together. Functions call it "Accel".
 #pragma once
 
 #include "driver/d3dbackend/render_targets.h"

@@ -62,8 +62,8 @@ float FactorOf(float greatest) {
   return PowerOfTwo(-std::clamp(ExponentOf(greatest), -kFarthest, kFarthest));
 }
 
-// Clients say where the light comes from, and look along the other side of their axis. Their lights reach everywhere, and
-// their spots end at one angle.
+// Clients say where the light comes from, and look along the other side of their axis. Their lights reach everywhere,
+// and their spots end at one angle.
 void LightSetupOfClient(const Light& light, LightConstants* c) {
   if (light.type != kLightDirectional) {
     constexpr float kEverywhere = 1.7014118e38f;

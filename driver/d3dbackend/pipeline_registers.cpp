@@ -42,13 +42,14 @@ void CPipelineState::SetRegister(uint32_t* word, uint32_t value, uint32_t group)
   registers_->dirty->groups[0] |= group;
 }
 
-// ---- Raster word -------------------------------------------------------------------------------------------------------
+// ---- Raster word ----------------------------------------------------------------------------------------------------
 
 uint32_t CPipelineState::PipeStateBuildCull() const {
   constexpr uint8_t kCulls[] = {0, kCullNothing, kCullClock, kCullCounter};
   if (!IsArea()) return 0;
   const uint32_t cull = kCulls[inputs_->modes.cull];
-  const bool passesAll = SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints || isTwoSided_;
+  const bool passesAll =
+      SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints || isTwoSided_;
   return cull != kCullNothing || passesAll ? cull : 0;
 }
 
@@ -67,7 +68,8 @@ void CPipelineState::PipeStateBuildPrimSetup() {
   if (!IsPretransformed() || key_.features.cornerPoints)
     raster |= (inputs_->flags.isClient ? kDepthsOfOpenGl : kDepthsOfDirect3d) << kRasterDepthShift;
   if (key_.modes.clipPlanes) raster |= 2 << kRasterClipShift;
-  if (key_.features.twoSided) raster |= (inputs_->clientFlags.face == kCullClockwise ? kCullClock : kCullCounter) << kRasterBackShift;
+  if (key_.features.twoSided)
+    raster |= (inputs_->clientFlags.face == kCullClockwise ? kCullClock : kCullCounter) << kRasterBackShift;
   if (inputs_->modes.shade == kShadeFlat) raster |= kRasterFlat;
   if (primitives == kClassLines && inputs_->stages->flags.wideLines) raster |= kRasterWideLines;
   if (key_.features.cornerPoints) raster |= kRasterCorners;
@@ -105,7 +107,7 @@ void CPipelineState::PipeStateBuildGuardBand() {
   SetRegister(&registers_->guardBand[3], FloatWord(1), kGroupGuardBand);
 }
 
-// ---- What pixels take from vertices ------------------------------------------------------------------------------------
+// ---- What pixels take from vertices ---------------------------------------------------------------------------------
 
 // What they ask for and no program writes gets a default.
 uint32_t CPipelineState::PipeStateBuildColorOut(uint32_t outputs) {

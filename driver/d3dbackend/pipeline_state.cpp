@@ -18,7 +18,7 @@ CPipelineState::~CPipelineState() {
   DeleteComposedPrograms(adapter_->programLibrary, &composed_);
 }
 
-// ---- Validation ------------------------------------------------------------------------------------------------------
+// ---- Validation -----------------------------------------------------------------------------------------------------
 
 // A draw may fail, or have no use for what has changed: the next one still has to know.
 inline void CPipelineState::NoteMarks() {
@@ -96,7 +96,7 @@ BOOL CPipelineState::TakesMatrices() {
   return IsFixed() && !shaders_.Declaration()->IsPretransformed();
 }
 
-// ---- The key of programs ---------------------------------------------------------------------------------------------
+// ---- The key of programs --------------------------------------------------------------------------------------------
 
 void CPipelineState::BuildKey() {
   constexpr uint8_t kClasses[] = {kClassPlainPoints, kClassPoints,    kClassLines,     kClassLines, kClassLines,

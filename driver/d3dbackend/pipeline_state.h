@@ -1,5 +1,5 @@
-// From what a context has set to the vertex side of the engine: its programs with their constants, what they fetch of each
-// vertex, and the words that say how primitives are cut, culled and filled.
+// From what a context has set to the vertex side of the engine: its programs with their constants, what they fetch of
+// each vertex, and the words that say how primitives are cut, culled and filled.
 #pragma once
 
 #include "driver/d3dbackend/context_state.h"
@@ -38,8 +38,8 @@ class CPipelineState : public DevObject {
   CPipelineState(const CPipelineState&) = delete;
   CPipelineState& operator=(const CPipelineState&) = delete;
 
-  // Before a draw, as long as the dirty words of what it reads still say what has changed: those of the vertex state, the
-  // stage summary, the vertex fog and the depth facts. Without a change it costs a few instructions.
+  // Before a draw, as long as the dirty words of what it reads still say what has changed: those of the vertex state,
+  // the stage summary, the vertex fog and the depth facts. Without a change it costs a few instructions.
   // FALSE: there is no declaration, or no program. The next draw has to try again.
   BOOL PipeStateValidate();
 
@@ -64,8 +64,9 @@ class CPipelineState : public DevObject {
   static constexpr uint32_t kProgramParts = kPartBinding | kPartKey | kPartVertexProgram | kPartStageProgram;
   BOOL BuildPrograms();
   // These read what programs are chosen by, and nothing of each other.
-  static constexpr uint32_t kPlainParts = kPartViewport | kPartDepthBias | kPartPoints | kPartFog | kPartStages | kPartPatterns |
-                                          kPartRaster | kPartGuardBand | kPartStageControl | kPartSetup | kPartFetch;
+  static constexpr uint32_t kPlainParts = kPartViewport | kPartDepthBias | kPartPoints | kPartFog | kPartStages |
+                                          kPartPatterns | kPartRaster | kPartGuardBand | kPartStageControl |
+                                          kPartSetup | kPartFetch;
   void BuildPlainParts();
   void NoteMarks();
   // Whether the part is to be made anew: the caller does it.

@@ -86,8 +86,8 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
   if (board.fragmentUser && board.fragmentUser != state) HwStateResolveAccel(board.fragmentUser);
-  // The engine may look into its books of cleared tiles only for the surface that they are about. The mode ends with each
-  // call, also where the engine keeps everything else.
+  // The engine may look into its books of cleared tiles only for the surface that they are about. The mode ends with
+  // each call, also where the engine keeps everything else.
   if (board.fastCleared || board.compressed) [[unlikely]]
     SetFastClearMode(owner->buffer, state->depth && state->depth == board.fastCleared,
                      state->depth && state->depth == board.compressed);

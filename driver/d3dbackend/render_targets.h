@@ -1,5 +1,6 @@
 // Where a context of the 3D engine draws: the surfaces that it has bound, how much of them it may change, and what its
-// states mean there. Everything runs under the device lock, and inside the hardware-access guard where packets are sent.
+// states mean there. Everything runs under the device lock, and inside the hardware-access guard where packets are
+// sent.
 #pragma once
 
 #include "driver/core/geometry.h"
@@ -85,8 +86,8 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
 
 // Brings the contents to where the engine draws next: others may have led them elsewhere.
 void MoveContents(const CHwStateTranslator* state);
-// The engine looks for a pixel's depth at the pixel's own place. For a small level depths are moved there before the first
-// draw, behind MoveContents, and back with the next flush.
+// The engine looks for a pixel's depth at the pixel's own place. For a small level depths are moved there before the
+// first draw, behind MoveContents, and back with the next flush.
 void MoveDepths(CHwStateTranslator* state);
 // Makes the context the board's current one and sends what the engine doesn't hold of its state.
 void D3dMakeCurrent(CHwStateTranslator* state);

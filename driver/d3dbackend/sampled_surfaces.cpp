@@ -23,7 +23,8 @@ void BringToCounterparts(CSurface* surface, bool isNew) {
 // Filters see the edges of a cube's faces, unless each face ends with texels of its neighbours.
 CSurface* SurfaceViewUseConvertedCube(CSurfaceView* view) {
   CSurface* surface = view->surface;
-  if (view->shape != kViewCubeFace || view->location != kViewInLocal || !SettingValue(surface->pdev, Setting::HqCubemaps))
+  if (view->shape != kViewCubeFace || view->location != kViewInLocal ||
+      !SettingValue(surface->pdev, Setting::HqCubemaps))
     return surface;
   DevLockExpect(surface->pdev->adapter);
   const bool isNew = !surface->thirdPair.set;

@@ -5,7 +5,7 @@
 #include "driver/d3dbackend/view_tables.h"
 #include "driver/surface/textures.h"
 
-// ---- The levels of a texture ---------------------------------------------------------------------------------------------
+// ---- The levels of a texture ----------------------------------------------------------------------------------------
 
 BOOL MipGroupAdd(CMipGroup* group, CSurfaceView* view) {
   const uint32_t sizeClass = Log2MaxDim(view->width, view->height, view->depth);
@@ -41,7 +41,7 @@ CSurfaceView* MipGroupFind(const CMipGroup* group, uint32_t level, uint32_t face
   return group->views[face][group->highest - level];
 }
 
-// ---- Binding -------------------------------------------------------------------------------------------------------------
+// ---- Binding --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -158,7 +158,7 @@ void SurfaceViewsSetColorKey(const CSurface* surface) {
   }
 }
 
-// ---- The processor's way ---------------------------------------------------------------------------------------------------
+// ---- The processor's way --------------------------------------------------------------------------------------------
 
 uint8_t* SurfaceViewLock(CSurfaceView* view) {
   if (view->surface) return SurfaceLock(view->surface, kLockReadWrite, nullptr);

@@ -1,4 +1,5 @@
-// What the 3D engine has to know of a surface or buffer that a Direct3D program refers to by a handle. Under the device lock.
+// What the 3D engine has to know of a surface or buffer that a Direct3D program refers to by a handle. Under the device
+// lock.
 #pragma once
 
 #include "driver/core/formats.h"
@@ -104,9 +105,9 @@ CSurface* SurfaceViewUseConverted(CSurfaceView* view);
 uint8_t* SurfaceViewLock(CSurfaceView* view);
 void SurfaceViewUnlock(CSurfaceView* view);
 
-// ---- Fills and copies --------------------------------------------------------------------------------------------------
-// Rectangles come from programs: what leads out of a surface is cut off. 0: the pair can't be copied so, and nothing was
-// done.
+// ---- Fills and copies -----------------------------------------------------------------------------------------------
+// Rectangles come from programs: what leads out of a surface is cut off. 0: the pair can't be copied so, and nothing
+// was done.
 
 struct ViewBox { RECTL area; uint32_t front, back; };
 struct ViewPoint { POINTL at; uint32_t front; };
@@ -116,8 +117,10 @@ struct ViewRange { uint32_t offset, length; };
 uint32_t SurfaceViewFill(CSurfaceView* view, uint32_t value, const RECTL& rectangle, uint32_t mask = 0xFFFFFFFF);
 // All levels that both have; the rectangle is the source's first level's.
 uint32_t SurfaceViewTexBlt(CSurfaceView* destination, CSurfaceView* source, const RECTL& from, POINTL to);
-uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from, const ViewPoint& to);
+uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from,
+                              const ViewPoint& to);
 uint32_t SurfaceViewBufferBlt(CSurfaceView* destination, CSurfaceView* source, ViewRange from, uint32_t to);
 // From one level to another, counted from those of the views.
 struct ViewLevel { CSurfaceView* view; uint32_t level; };
-uint32_t SurfaceViewStretchBlt(const ViewLevel& destination, const ViewLevel& source, const RECTL& from, const RECTL& to);
+uint32_t SurfaceViewStretchBlt(const ViewLevel& destination, const ViewLevel& source, const RECTL& from,
+                               const RECTL& to);

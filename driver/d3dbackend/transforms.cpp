@@ -201,8 +201,8 @@ void CPipelineState::BuildPatternConstants() {
   constexpr uint32_t kMostRepeats = 256;
   const DepthStencilFacts& depth = *in.depthFacts;
   if ((stages.stages[stages.count - 1].word.sources & 15) == kFromScreen) {
-    SetFixed(kConstAreaPattern, {float(depth.windowX) * depth.scaleX - 0.5f, float(in.windowBottom) * depth.scaleY - 0.5f, 0,
-                                 kSide * depth.scaleX});
+    SetFixed(kConstAreaPattern, {float(depth.windowX) * depth.scaleX - 0.5f,
+                                 float(in.windowBottom) * depth.scaleY - 0.5f, 0, kSide * depth.scaleX});
   } else {
     const float length = kBits * depth.scaleX * static_cast<float>(std::clamp(in.linePattern >> 16, 1u, kMostRepeats));
     SetFixed(kConstLinePattern, {0, 0, 0.5f / length, length});

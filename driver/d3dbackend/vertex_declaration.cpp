@@ -4,7 +4,7 @@
 
 namespace {
 
-// ---- What an element's type becomes ----------------------------------------------------------------------------------
+// ---- What an element's type becomes ---------------------------------------------------------------------------------
 
 constexpr uint32_t kOneInW = 8;
 
@@ -55,7 +55,7 @@ VertexFetch Constant(const VertexFetch& place, uint32_t input, uint32_t ones) {
   return fetch;
 }
 
-// ---- What inputs mean to fixed processing ----------------------------------------------------------------------------
+// ---- What inputs mean to fixed processing ---------------------------------------------------------------------------
 
 enum FixedInput : uint32_t {
   kInputPosition = 0,
@@ -77,7 +77,8 @@ constexpr Place kNowhere = {kVertexSlots, 0};
 
 constexpr Place PlaceOf(uint32_t usage, uint32_t index) {
   if (usage == D3DDECLUSAGE_TEXCOORD)
-    return index < kCoordinateSets ? Place{static_cast<uint8_t>(kSlotCoordinates + index), kFirstCoordinateInput} : kNowhere;
+    return index < kCoordinateSets ? Place{static_cast<uint8_t>(kSlotCoordinates + index), kFirstCoordinateInput}
+                                   : kNowhere;
   if (index == 1) {
     switch (usage) {
       case D3DDECLUSAGE_POSITION: return {kSlotPosition2, kInputPosition2};
@@ -104,11 +105,12 @@ struct Meaning {
 };
 // Of the numbers that inputs have in the older declarations.
 constexpr Meaning kMeanings[] = {
-    {D3DDECLUSAGE_POSITION, 0}, {D3DDECLUSAGE_BLENDWEIGHT, 0}, {D3DDECLUSAGE_BLENDINDICES, 0}, {D3DDECLUSAGE_NORMAL, 0},
-    {D3DDECLUSAGE_PSIZE, 0},    {D3DDECLUSAGE_COLOR, 0},       {D3DDECLUSAGE_COLOR, 1},        {D3DDECLUSAGE_TEXCOORD, 0},
-    {D3DDECLUSAGE_TEXCOORD, 1}, {D3DDECLUSAGE_TEXCOORD, 2},    {D3DDECLUSAGE_TEXCOORD, 3},     {D3DDECLUSAGE_TEXCOORD, 4},
-    {D3DDECLUSAGE_TEXCOORD, 5}, {D3DDECLUSAGE_TEXCOORD, 6},    {D3DDECLUSAGE_TEXCOORD, 7},     {D3DDECLUSAGE_POSITION, 1},
-    {D3DDECLUSAGE_NORMAL, 1},   {D3DDECLUSAGE_POSITION, 0},
+    {D3DDECLUSAGE_POSITION, 0}, {D3DDECLUSAGE_BLENDWEIGHT, 0}, {D3DDECLUSAGE_BLENDINDICES, 0},
+    {D3DDECLUSAGE_NORMAL, 0},   {D3DDECLUSAGE_PSIZE, 0},       {D3DDECLUSAGE_COLOR, 0},
+    {D3DDECLUSAGE_COLOR, 1},    {D3DDECLUSAGE_TEXCOORD, 0},    {D3DDECLUSAGE_TEXCOORD, 1},
+    {D3DDECLUSAGE_TEXCOORD, 2}, {D3DDECLUSAGE_TEXCOORD, 3},    {D3DDECLUSAGE_TEXCOORD, 4},
+    {D3DDECLUSAGE_TEXCOORD, 5}, {D3DDECLUSAGE_TEXCOORD, 6},    {D3DDECLUSAGE_TEXCOORD, 7},
+    {D3DDECLUSAGE_POSITION, 1}, {D3DDECLUSAGE_NORMAL, 1},      {D3DDECLUSAGE_POSITION, 0},
 };
 
 constexpr uint32_t kStreams = 8, kShaderInputs = 16;
@@ -155,7 +157,8 @@ HRESULT CVertexDecl::VertexDeclParseDx8(const uint32_t* tokens, uint32_t bytes) 
           size += type;
           break;
         }
-        if (!IsKnown(type) || reg >= std::size(kMeanings) || !Append(stream, size, type, reg)) return D3DERR_INVALIDCALL;
+        if (!IsKnown(type) || reg >= std::size(kMeanings) || !Append(stream, size, type, reg))
+          return D3DERR_INVALIDCALL;
         size += kTypes[type].dwords;
         break;
       }
@@ -229,7 +232,7 @@ HRESULT CVertexDecl::VertexDeclFromFvf(uint32_t format) {
   return isComplete ? 0 : D3DERR_INVALIDCALL;
 }
 
-// ---- The OpenGL client's description -----------------------------------------------------------------------------------
+// ---- The OpenGL client's description --------------------------------------------------------------------------------
 
 namespace {
 
@@ -240,16 +243,29 @@ struct ClientInput {
   uint8_t streamWord, streamShift;
   uint8_t types[8];      // by code
 };
-constexpr uint8_t kF1 = D3DDECLTYPE_FLOAT1, kF2 = D3DDECLTYPE_FLOAT2, kF3 = D3DDECLTYPE_FLOAT3, kF4 = D3DDECLTYPE_FLOAT4;
+constexpr uint8_t kF1 = D3DDECLTYPE_FLOAT1, kF2 = D3DDECLTYPE_FLOAT2, kF3 = D3DDECLTYPE_FLOAT3,
+                  kF4 = D3DDECLTYPE_FLOAT4;
 constexpr uint8_t kNone = kSkipped;
 // In the order in which vertices have them.
 constexpr ClientInput kClientInputs[] = {
     {D3DDECLUSAGE_POSITION, 0, 0, 3, 1, 0, {kF2, kF3, kF4, D3DDECLTYPE_SHORT4}},
     {D3DDECLUSAGE_NORMAL, 0, 2, 3, 1, 4, {kNone, kF3, kSkipped + 2, kSkipped + 3}},
     {D3DDECLUSAGE_PSIZE, 0, 28, 1, 1, 0, {kNone, kF1}},
-    {D3DDECLUSAGE_COLOR, 0, 4, 7, 1, 8, {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
+    {D3DDECLUSAGE_COLOR,
+     0,
+     4,
+     7,
+     1,
+     8,
+     {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
     {D3DDECLUSAGE_TANGENT, 0, 7, 1, 1, 12, {kNone, kSkipped + 3}},
-    {D3DDECLUSAGE_COLOR, 1, 8, 7, 1, 16, {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
+    {D3DDECLUSAGE_COLOR,
+     1,
+     8,
+     7,
+     1,
+     16,
+     {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
     {D3DDECLUSAGE_FOG, 0, 29, 3, 1, 28, {kNone, kF1, kF1, kF1}},
     {D3DDECLUSAGE_TEXCOORD, 0, 16, 7, 2, 0, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},
     {D3DDECLUSAGE_TEXCOORD, 1, 19, 7, 2, 4, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},

@@ -1,4 +1,5 @@
-// The vertex declarations and vertex shaders that an application has made, by its handles, and those that it draws with.
+// The vertex declarations and vertex shaders that an application has made, by its handles, and those that it draws
+// with.
 #pragma once
 
 #include "driver/d3dbackend/vertex_declaration.h"
@@ -36,8 +37,8 @@ class CVertexShaders {
   CHwProgram* VsFunctionFind(uint32_t handle) { return Find(functions_, handle); }
   BOOL HasFunction(uint32_t handle) { return functions_.Find(handle) != nullptr; }
 
-  // For the next draws. An even declaration handle is a vertex format, and needs no declaration. When the answer isn't 0,
-  // nothing is bound.
+  // For the next draws. An even declaration handle is a vertex format, and needs no declaration. When the answer isn't
+  // 0, nothing is bound.
   HRESULT VsBindFromState(uint32_t declaration, uint32_t function);
   // Fixed processing of what the OpenGL client describes.
   HRESULT VsBindFromKey(const ClientVertexInput& input);

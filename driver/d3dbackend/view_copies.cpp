@@ -49,7 +49,7 @@ Image FindLevel(const CSurfaceView* view, uint32_t level) {
   return ImageOf(MipGroupFind(group, own + level, view->face));
 }
 
-// ---- One image to another ----------------------------------------------------------------------------------------------------
+// ---- One image to another -------------------------------------------------------------------------------------------
 
 // A stretch of one axis, in both images. What lies outside of either is cut off on both sides.
 struct Span {
@@ -73,7 +73,8 @@ RECTL RectOf(int64_t x, int64_t y, const Box& box) {
 void BringBack(CSurface* surface) { SurfaceShadowRestore(&surface->shadowPair, nullptr); }
 
 uint32_t Move(CSurface* surface, const CSurfaceView& client, const Box& box, uint32_t isDownload) {
-  if (surface->format->bitsPerPixel != client.format->bitsPerPixel || surface->format->formatClass != client.format->formatClass)
+  if (surface->format->bitsPerPixel != client.format->bitsPerPixel ||
+      surface->format->formatClass != client.format->formatClass)
     return FALSE;
   SurfaceUploadRequest request;
   request.clientPitch = client.pitch;
@@ -172,7 +173,8 @@ uint32_t SurfaceViewTexBlt(CSurfaceView* destination, CSurfaceView* source, cons
                                           {0, 0, 1}});
 }
 
-uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from, const ViewPoint& to) {
+uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from,
+                              const ViewPoint& to) {
   if (!IsImage(destination) || !IsImage(source) || destination->shape != kViewVolume || source->shape != kViewVolume)
     return FALSE;
   return CopyLevels(destination, source, {{from.area.left, to.at.x, Length(from.area.left, from.area.right)},
@@ -183,13 +185,14 @@ uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, c
 uint32_t SurfaceViewBufferBlt(CSurfaceView* destination, CSurfaceView* source, ViewRange from, uint32_t to) {
   if (destination->shape != kViewOfBuffer || source->shape != kViewOfBuffer) return FALSE;
   if (!destination->buffer) return FALSE;
-  if (source->buffer) return RenamableBufferCopyBuffer(destination->buffer, source->buffer, {from.offset, from.length}, to);
+  if (source->buffer)
+    return RenamableBufferCopyBuffer(destination->buffer, source->buffer, {from.offset, from.length}, to);
   if (!source->memory || from.offset >= source->size) return FALSE;
   const uint32_t room = source->size - from.offset;
   return RenamableBufferCopyFrom(destination->buffer, source->memory, {from.offset, Smaller(from.length, room)}, to);
 }
 
-// ---- Stretched copies --------------------------------------------------------------------------------------------------------
+// ---- Stretched copies -----------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -215,7 +218,8 @@ struct Stretch {
 
 }  // namespace
 
-uint32_t SurfaceViewStretchBlt(const ViewLevel& destination, const ViewLevel& source, const RECTL& from, const RECTL& to) {
+uint32_t SurfaceViewStretchBlt(const ViewLevel& destination, const ViewLevel& source, const RECTL& from,
+                               const RECTL& to) {
   if (!IsImage(destination.view) || !IsImage(source.view) || destination.view->shape == kViewVolume ||
       source.view->shape == kViewVolume)
     return FALSE;

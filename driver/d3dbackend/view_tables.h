@@ -45,7 +45,8 @@ uint32_t HandleTableNextFree(const CHandleTable<T>* table, uint32_t from) {
   return from;
 }
 
-// Answers the handle, or 0 when the object has no place. A slot that is taken keeps its object: the caller still owns his.
+// Answers the handle, or 0 when the object has no place. A slot that is taken keeps its object: the caller still owns
+// his.
 template <class T>
 uint32_t HandleTableSetAt(CHandleTable<T>* table, T* object, uint32_t handle) {
   if (!object || !handle) return 0;
@@ -60,7 +61,9 @@ uint32_t HandleTableSetAt(CHandleTable<T>* table, T* object, uint32_t handle) {
 }
 
 template <class T>
-uint32_t HandleTableInsert(CHandleTable<T>* table, T* object) { return HandleTableSetAt(table, object, table->freeHint); }
+uint32_t HandleTableInsert(CHandleTable<T>* table, T* object) {
+  return HandleTableSetAt(table, object, table->freeHint);
+}
 
 // Takes the object out without deleting it.
 template <class T>
@@ -89,7 +92,7 @@ void HandleTableDestroy(CHandleTable<T>* table) {
   table->freeHint = 1;
 }
 
-// ---- Views -------------------------------------------------------------------------------------------------------------
+// ---- Views ----------------------------------------------------------------------------------------------------------
 
 // Who has handles of views in his state.
 class ViewUser {

@@ -28,17 +28,19 @@ bool RectSizesDiffer(const RECTL& a, const RECTL& b) {
   return a.right - a.left != b.right - b.left || a.bottom - a.top != b.bottom - b.top;
 }
 
-// ---- Formats ---------------------------------------------------------------------------------------------------------
+// ---- Formats --------------------------------------------------------------------------------------------------------
 
 bool HasPlanes(const CFormatDesc& format) { return format.id == Format::YV12 || format.id == Format::NV12; }
 
 // Formats that differ in what their colours mean, not in how they are stored.
 bool HasSameBlocks(uint32_t a, uint32_t b) {
-  const auto stored = [](uint32_t id) { return id == Format::DXT2 ? uint32_t{Format::DXT3} : id == Format::DXT4 ? uint32_t{Format::DXT5} : id; };
+  const auto stored = [](uint32_t id) {
+    return id == Format::DXT2 ? uint32_t{Format::DXT3} : id == Format::DXT4 ? uint32_t{Format::DXT5} : id;
+  };
   return stored(a) == stored(b);
 }
 
-// ---- Presentations ---------------------------------------------------------------------------------------------------
+// ---- Presentations --------------------------------------------------------------------------------------------------
 // Blits that show a frame in a window. The processor may be a few of them ahead.
 
 void NotePresentation(CSurface* source) {
@@ -59,7 +61,7 @@ BOOL FlipStillPending(CPdev* pdev, CSurface* source) {
   return !FencePassed(pdev->shared, ring.uses[(ring.newest + 1) % PresentationRing::kMost]);
 }
 
-// ---- What a blit becomes ---------------------------------------------------------------------------------------------
+// ---- What a blit becomes --------------------------------------------------------------------------------------------
 
 bool MakeFill(XferRequest* request, const DD_BLTDATA& data, DWORD value) {
   BlitDescInit(request, XferRequest::Fill);
@@ -75,12 +77,14 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   const CFormatDesc* seen = (destination->eightBits ? destination->eightBits : destination)->format;  // by applications
   const RECTL& from = data.rSrc;
   const bool isInside = from.left >= 0 && from.top >= 0 && from.left < from.right && from.top < from.bottom &&
-                        static_cast<DWORD>(from.right) <= source.wWidth && static_cast<DWORD>(from.bottom) <= source.wHeight;
+                        static_cast<DWORD>(from.right) <= source.wWidth &&
+                        static_cast<DWORD>(from.bottom) <= source.wHeight;
   if (!format || format->id != seen->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
   auto* pixels = reinterpret_cast<uint8_t*>(source.fpVidMem);
   // Compressed images tell their size in the pitch's place, and have no gaps between their rows.
   const bool hasBlocks = format->formatClass == kFormatCompressed;
-  const uint32_t pitch = hasBlocks ? (source.wWidth + 3) / 4 * format->bitsPerPixel / 2 : static_cast<uint32_t>(source.lPitch);
+  const uint32_t pitch =
+      hasBlocks ? (source.wWidth + 3) / 4 * format->bitsPerPixel / 2 : static_cast<uint32_t>(source.lPitch);
   // Other addresses would be read without a guard.
   const uint64_t bytes = uint64_t{pitch} * AlignUp(static_cast<uint32_t>(from.bottom), FormatBlockSide(*format));
   if (bytes >> 32 || !KernelIsUserRange(pixels, static_cast<uint32_t>(bytes))) return false;
@@ -134,12 +138,12 @@ BOOL Run(CPdev* pdev, const DD_BLTDATA& data, CSurface* destination, CSurface* s
   XferRequest request;
   request.destination = destination;
   const bool isYuv = destination->format->formatClass == kFormatYuv;
-  const bool isMade = !Holds(destination, data.rDest)        ? false
-                      : data.dwFlags & DDBLT_COLORFILL       ? !isYuv && MakeFill(&request, data, data.bltFX.dwFillColor)
-                      : data.dwFlags & DDBLT_DEPTHFILL       ? MakeFill(&request, data, data.bltFX.dwFillDepth)
-                      : !(data.dwFlags & DDBLT_ROP)          ? false
-                      : source                               ? MakeCopy(&request, data, source)
-                                                             : MakeUpload(&request, data, pdev->adapter->formats);
+  const bool isMade = !Holds(destination, data.rDest)  ? false
+                      : data.dwFlags & DDBLT_COLORFILL ? !isYuv && MakeFill(&request, data, data.bltFX.dwFillColor)
+                      : data.dwFlags & DDBLT_DEPTHFILL ? MakeFill(&request, data, data.bltFX.dwFillDepth)
+                      : !(data.dwFlags & DDBLT_ROP)    ? false
+                      : source                         ? MakeCopy(&request, data, source)
+                                                       : MakeUpload(&request, data, pdev->adapter->formats);
   if (!isMade) return FALSE;
   CPointerAway pointer(pdev, destination, source, &data.rDest, &data.rSrc);
   if (source) SurfaceOnDdWrite(source);
@@ -218,7 +222,8 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (source) MirrorOnBlt(pdev, *data, source);
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   const bool isPrimary = data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE;
-  if (isPrimary || destination->surfaceFlags & kSurfaceOverlay) [[unlikely]] DdFollowBlt(pdev, destination, isPrimary, data->rDest);
+  if (isPrimary || destination->surfaceFlags & kSurfaceOverlay) [[unlikely]]
+    DdFollowBlt(pdev, destination, isPrimary, data->rDest);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

@@ -10,7 +10,8 @@ DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
-  if (pdev->enabled && surface && surface->surfaceFlags & kSurfaceOverlay && data->dwFlags & (DDCKEY_DESTOVERLAY | DDCKEY_SRCOVERLAY)) {
+  if (pdev->enabled && surface && surface->surfaceFlags & kSurfaceOverlay &&
+      data->dwFlags & (DDCKEY_DESTOVERLAY | DDCKEY_SRCOVERLAY)) {
     const CHwAccessGuard access(pdev->adapter);
     const CFpuGuard fpu(&pdev->aggregate->fpuArea);
     const bool isDestinations = data->dwFlags & DDCKEY_DESTOVERLAY;

@@ -29,7 +29,7 @@ bool IsFilm(const CFormatDesc& format) {
   return format.flags & kFormatDisplayable || format.id == Format::YV12 || format.id == Format::NV12;
 }
 
-// ---- Whether a surface can be had ------------------------------------------------------------------------------------
+// ---- Whether a surface can be had -----------------------------------------------------------------------------------
 
 // The last objection counts.
 HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasOwnFormat) {
@@ -67,7 +67,7 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
   return answer;
 }
 
-// ---- Where it lies ---------------------------------------------------------------------------------------------------
+// ---- Where it lies --------------------------------------------------------------------------------------------------
 
 // The runtime never reads there: it learns of addresses from locks. But 0 would mean that there is no memory.
 constexpr ULONG kInVideoMemory = 0x1E325;
@@ -103,7 +103,7 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
     global->ddpfSurface.dwYUVBitCount = format.id == Format::YV12 ? 12 : format.bitsPerPixel;
 }
 
-// ---- The screen ------------------------------------------------------------------------------------------------------
+// ---- The screen -----------------------------------------------------------------------------------------------------
 
 // Its memory has to stay as long as anybody sees it.
 void TakeOffScreen(CPdev* pdev, CSurface* surface) {
@@ -114,8 +114,8 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   DdFinishFlips(pdev, surface);
 }
 
-// The same for who can come back later: a flip has to be shown first. Where the desktop has the surface's own place, there
-// is nothing to wait for.
+// The same for who can come back later: a flip has to be shown first. Where the desktop has the surface's own place,
+// there is nothing to wait for.
 BOOL HasToBeFlipped(CPdev* pdev, const CSurface* surface) {
   CFlipController* flips = HeadFlips(pdev);
   if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return TRUE;
@@ -158,7 +158,7 @@ void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* desc
   DdSurfaceAttachLocal(local, surface);
 }
 
-// ---- Surfaces of one image -------------------------------------------------------------------------------------------
+// ---- Surfaces of one image ------------------------------------------------------------------------------------------
 
 BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CFormatDesc* format) {
   DevLockExpect(pdev->adapter);
@@ -184,7 +184,8 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
   surface->holdsFlipMode = flips;
   DdSupersampleTarget(pdev, *local, surface);
   DdSurfaceRegister(pdev, local, description, surface);
-  if (IsPackedYuv(*format) && (local->ddsCaps.dwCaps & (DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY)) == DDSCAPS_OFFSCREENPLAIN)
+  if (IsPackedYuv(*format) &&
+      (local->ddsCaps.dwCaps & (DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY)) == DDSCAPS_OFFSCREENPLAIN)
     MirrorClientQueue(pdev, {surface->ownerProcess, MirrorClientKind::Unknown, surface});
   return TRUE;
 }
@@ -225,7 +226,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   if (showsDesktop) DdPrimaryRelease(pdev);
 }
 
-// ---- Callbacks -------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -320,7 +321,8 @@ std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
-  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && HasToBeFlipped(pdev, surface)) return std::nullopt;
+  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && HasToBeFlipped(pdev, surface))
+    return std::nullopt;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
   DdDestroySurfaceObject(pdev, data->lpDDSurface);
@@ -336,7 +338,8 @@ HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_L
   CPdev* pdev = PdevOf(pDirectDraw->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(pSurface);
-  if (!pdev->enabled || !surface || surface->eightBits || surface->format->id == Format::A2R10G10B10Second) return nullptr;
+  if (!pdev->enabled || !surface || surface->eightBits || surface->format->id == Format::A2R10G10B10Second)
+    return nullptr;
   // The engine would draw on the surface, also while its companion has the contents.
   if (ScaleTransformActive(surface->shadowPair)) return nullptr;
   const SmoothingMode smoothing(pdev);
@@ -361,10 +364,12 @@ DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {
     total = VidMemLocalTotal(layout, pdev->headIndex);
     free = VidMemLocalFree(layout, pdev->headIndex, FALSE);
     // Nobody else gets what the desktop and the driver itself hold for good.
-    if (isAny || caps & DDSCAPS_LOCALVIDMEM) total -= VidMemLocalUsedMatching(layout, pdev, kApplications, 0, TRUE, TRUE);
+    if (isAny || caps & DDSCAPS_LOCALVIDMEM)
+      total -= VidMemLocalUsedMatching(layout, pdev, kApplications, 0, TRUE, TRUE);
   }
   // Of the other boards' heap the runtime knows more.
-  const bool isNonLocal = (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) == DDSCAPS_NONLOCALVIDMEM;
+  const bool isNonLocal =
+      (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) == DDSCAPS_NONLOCALVIDMEM;
   if ((isAny || isNonLocal) && ChipRevision(pdev->chipWord) >= kHasVirtualMemory) {
     total += VidMemNonLocalTotal(layout, pdev->headIndex);
     free += VidMemNonLocalFree(layout, pdev->headIndex);

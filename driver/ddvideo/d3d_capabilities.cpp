@@ -8,18 +8,18 @@
 
 namespace {
 
-constexpr DWORD kDescribed = D3DDD_COLORMODEL | D3DDD_DEVCAPS | D3DDD_LINECAPS | D3DDD_TRICAPS | D3DDD_DEVICERENDERBITDEPTH |
-                             D3DDD_DEVICEZBUFFERBITDEPTH;
-constexpr DWORD kDeviceCaps =
-    D3DDEVCAPS_FLOATTLVERTEX | D3DDEVCAPS_EXECUTESYSTEMMEMORY | D3DDEVCAPS_EXECUTEVIDEOMEMORY |
-    D3DDEVCAPS_TLVERTEXSYSTEMMEMORY | D3DDEVCAPS_TLVERTEXVIDEOMEMORY | D3DDEVCAPS_TEXTUREVIDEOMEMORY |
-    D3DDEVCAPS_DRAWPRIMTLVERTEX | D3DDEVCAPS_CANRENDERAFTERFLIP | D3DDEVCAPS_DRAWPRIMITIVES2 | D3DDEVCAPS_DRAWPRIMITIVES2EX |
-    D3DDEVCAPS_HWRASTERIZATION;
+constexpr DWORD kDescribed = D3DDD_COLORMODEL | D3DDD_DEVCAPS | D3DDD_LINECAPS | D3DDD_TRICAPS |
+                             D3DDD_DEVICERENDERBITDEPTH | D3DDD_DEVICEZBUFFERBITDEPTH;
+constexpr DWORD kDeviceCaps = D3DDEVCAPS_FLOATTLVERTEX | D3DDEVCAPS_EXECUTESYSTEMMEMORY |
+                              D3DDEVCAPS_EXECUTEVIDEOMEMORY | D3DDEVCAPS_TLVERTEXSYSTEMMEMORY |
+                              D3DDEVCAPS_TLVERTEXVIDEOMEMORY | D3DDEVCAPS_TEXTUREVIDEOMEMORY |
+                              D3DDEVCAPS_DRAWPRIMTLVERTEX | D3DDEVCAPS_CANRENDERAFTERFLIP | D3DDEVCAPS_DRAWPRIMITIVES2 |
+                              D3DDEVCAPS_DRAWPRIMITIVES2EX | D3DDEVCAPS_HWRASTERIZATION;
 constexpr D3DPRIMCAPS kPrimitiveCaps = {
     .dwSize = sizeof(D3DPRIMCAPS),
     .dwMiscCaps = D3DPMISCCAPS_MASKPLANES | D3DPMISCCAPS_MASKZ | D3DPMISCCAPS_CULLNONE | D3DPMISCCAPS_CULLCW |
-                  D3DPMISCCAPS_CULLCCW | D3DPMISCCAPS_COLORWRITEENABLE | D3DPMISCCAPS_TSSARGTEMP | D3DPMISCCAPS_BLENDOP |
-                  D3DPMISCCAPS_FOGINFVF | D3DPMISCCAPS_FOGVERTEXCLAMPED,
+                  D3DPMISCCAPS_CULLCCW | D3DPMISCCAPS_COLORWRITEENABLE | D3DPMISCCAPS_TSSARGTEMP |
+                  D3DPMISCCAPS_BLENDOP | D3DPMISCCAPS_FOGINFVF | D3DPMISCCAPS_FOGVERTEXCLAMPED,
     .dwRasterCaps = D3DPRASTERCAPS_DITHER | D3DPRASTERCAPS_ROP2 | D3DPRASTERCAPS_XOR | D3DPRASTERCAPS_SUBPIXEL |
                     D3DPRASTERCAPS_FOGVERTEX | D3DPRASTERCAPS_FOGTABLE | D3DPRASTERCAPS_ANTIALIASSORTINDEPENDENT |
                     D3DPRASTERCAPS_ZBIAS | D3DPRASTERCAPS_FOGRANGE | D3DPRASTERCAPS_ANISOTROPY | D3DPRASTERCAPS_WFOG |
@@ -37,10 +37,10 @@ constexpr D3DPRIMCAPS kPrimitiveCaps = {
                      D3DPTEXTURECAPS_VOLUMEMAP | D3DPTEXTURECAPS_MIPMAP | D3DPTEXTURECAPS_MIPVOLUMEMAP |
                      D3DPTEXTURECAPS_MIPCUBEMAP,
     .dwTextureFilterCaps = D3DPTFILTERCAPS_NEAREST | D3DPTFILTERCAPS_LINEAR | D3DPTFILTERCAPS_MIPNEAREST |
-                           D3DPTFILTERCAPS_MIPLINEAR | D3DPTFILTERCAPS_LINEARMIPNEAREST | D3DPTFILTERCAPS_LINEARMIPLINEAR |
-                           D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR | D3DPTFILTERCAPS_MINFANISOTROPIC |
-                           D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR | D3DPTFILTERCAPS_MAGFPOINT |
-                           D3DPTFILTERCAPS_MAGFLINEAR | D3DPTFILTERCAPS_MAGFANISOTROPIC,
+                           D3DPTFILTERCAPS_MIPLINEAR | D3DPTFILTERCAPS_LINEARMIPNEAREST |
+                           D3DPTFILTERCAPS_LINEARMIPLINEAR | D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR |
+                           D3DPTFILTERCAPS_MINFANISOTROPIC | D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR |
+                           D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR | D3DPTFILTERCAPS_MAGFANISOTROPIC,
     .dwTextureBlendCaps = D3DPTBLENDCAPS_DECAL | D3DPTBLENDCAPS_MODULATE | D3DPTBLENDCAPS_DECALALPHA |
                           D3DPTBLENDCAPS_MODULATEALPHA | D3DPTBLENDCAPS_COPY | D3DPTBLENDCAPS_ADD,
     .dwTextureAddressCaps = D3DPTADDRESSCAPS_WRAP | D3DPTADDRESSCAPS_MIRROR | D3DPTADDRESSCAPS_CLAMP |
@@ -58,8 +58,10 @@ constexpr float kGuardBand = 8160;
 constexpr uint32_t kTextureUnits = 4;
 
 void FillD3dCallbacks(CDdDriver* driver) {
-  driver->d3dCallbacks = {
-      .dwSize = sizeof(D3DNTHAL_CALLBACKS), .ContextCreate = D3dContextCreate, .ContextDestroy = D3dContextDestroy, .others = {}};
+  driver->d3dCallbacks = {.dwSize = sizeof(D3DNTHAL_CALLBACKS),
+                          .ContextCreate = D3dContextCreate,
+                          .ContextDestroy = D3dContextDestroy,
+                          .others = {}};
   driver->d3dCallbacks2.dwSize = sizeof(D3DNTHAL_CALLBACKS2);
   driver->d3dCallbacks3 = {.dwSize = sizeof(D3DNTHAL_CALLBACKS3),
                            .dwFlags = 0xC,
@@ -209,24 +211,39 @@ void DdFillD3dCaps(CDdDriver* driver) {
   DdFillCaps8(driver);
   DdFillCaps9(driver);
   // Only what the older runtimes see.
-  driver->d3dExtendedCaps.wMaxSimultaneousTextures = static_cast<uint16_t>(SettingValue(driver->pdev, Setting::TEPipeSelect));
+  driver->d3dExtendedCaps.wMaxSimultaneousTextures =
+      static_cast<uint16_t>(SettingValue(driver->pdev, Setting::TEPipeSelect));
 }
 
 // ---- Formats --------------------------------------------------------------------------------------------------------
 
 constexpr DDPIXELFORMAT Colour(DWORD bits, DWORD red, DWORD green, DWORD blue, DWORD alpha = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_RGB | WordWhen(alpha, DDPF_ALPHAPIXELS), 0, {bits}, {red}, {green}, {blue}, {alpha}};
+  return {
+      sizeof(DDPIXELFORMAT), DDPF_RGB | WordWhen(alpha, DDPF_ALPHAPIXELS), 0, {bits}, {red}, {green}, {blue}, {alpha}};
 }
 constexpr DDPIXELFORMAT Bump(DWORD du, DWORD dv, DWORD luminance = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | WordWhen(luminance, DDPF_BUMPLUMINANCE), 0, {16}, {du}, {dv}, {luminance}, {}};
+  return {sizeof(DDPIXELFORMAT),
+          DDPF_BUMPDUDV | WordWhen(luminance, DDPF_BUMPLUMINANCE),
+          0,
+          {16},
+          {du},
+          {dv},
+          {luminance},
+          {}};
 }
 constexpr DDPIXELFORMAT Coded(DWORD code) { return {sizeof(DDPIXELFORMAT), DDPF_FOURCC, code, {}, {}, {}, {}, {}}; }
 constexpr DDPIXELFORMAT Luminance(DWORD bits, DWORD mask) {
   return {sizeof(DDPIXELFORMAT), DDPF_LUMINANCE, 0, {bits}, {mask}, {}, {}, {}};
 }
 constexpr DDPIXELFORMAT Depth(DWORD bits, DWORD depth, DWORD stencilBits = 0, DWORD stencil = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_ZBUFFER | WordWhen(stencilBits, DDPF_STENCILBUFFER), 0, {bits}, {stencilBits}, {depth},
-          {stencil}, {}};
+  return {sizeof(DDPIXELFORMAT),
+          DDPF_ZBUFFER | WordWhen(stencilBits, DDPF_STENCILBUFFER),
+          0,
+          {bits},
+          {stencilBits},
+          {depth},
+          {stencil},
+          {}};
 }
 
 constexpr DDPIXELFORMAT kTextureFormats[] = {
@@ -263,9 +280,11 @@ constexpr DWORD kDeepColour = kEveryTexture | D3DFORMAT_OP_CONVERT_TO_ARGB | D3D
 constexpr DWORD kColour = kDeepColour | D3DFORMAT_OP_OFFSCREEN_RENDERTARGET | D3DFORMAT_OP_OFFSCREENPLAIN;
 constexpr DWORD kShown = D3DFORMAT_OP_DISPLAYMODE | D3DFORMAT_OP_3DACCELERATION;
 constexpr DWORD kShownDeepColour = kDeepColour | D3DFORMAT_OP_OFFSCREEN_RENDERTARGET | kShown;
-constexpr DWORD kFilm = D3DFORMAT_OP_OFFSCREEN_RENDERTARGET | D3DFORMAT_OP_CONVERT_TO_ARGB | D3DFORMAT_OP_OFFSCREENPLAIN;
+constexpr DWORD kFilm =
+    D3DFORMAT_OP_OFFSCREEN_RENDERTARGET | D3DFORMAT_OP_CONVERT_TO_ARGB | D3DFORMAT_OP_OFFSCREENPLAIN;
 constexpr DWORD kDepth = D3DFORMAT_OP_ZSTENCIL | D3DFORMAT_OP_ZSTENCIL_WITH_ARBITRARY_COLOR_DEPTH;
-static_assert(kColour == 0x8600F && kDeepColour == 0x82007 && kShownDeepColour == 0x82C0F && kFilm == 0x6008 && kDepth == 0xC0);
+static_assert(kColour == 0x8600F && kDeepColour == 0x82007 && kShownDeepColour == 0x82C0F && kFilm == 0x6008 &&
+              kDepth == 0xC0);
 
 // Of all chips. Films stand before the compressed formats on the first chips, and at the end on later ones.
 struct FormatUse { DWORD format, operations; };

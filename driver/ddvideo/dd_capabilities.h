@@ -17,7 +17,9 @@ constexpr DWORD WordWhen(bool condition, DWORD word) { return condition ? word :
 inline bool IsOn(const CPdev* pdev, Setting setting) { return SettingValue(pdev, setting) != 0; }
 
 // Memory of the machine that the second head doesn't use.
-inline bool HasNonLocalTextures(const CPdev* pdev) { return NonLocalMemoryAllowed(pdev->adapter) && pdev->headIndex == 0; }
+inline bool HasNonLocalTextures(const CPdev* pdev) {
+  return NonLocalMemoryAllowed(pdev->adapter) && pdev->headIndex == 0;
+}
 
 // Vertex buffers (bit 0) and index buffers (bit 8) that the engine reads by itself.
 inline constexpr uint32_t kVertexBuffers = 1u << 0, kIndexBuffers = 1u << 8;

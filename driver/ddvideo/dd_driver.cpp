@@ -44,12 +44,12 @@ constexpr DWORD kSurfaceCaps = DDSCAPS_COMPLEX | DDSCAPS_FLIP | DDSCAPS_OFFSCREE
 constexpr DWORD k3dSurfaceCaps = DDSCAPS_TEXTURE | DDSCAPS_3DDEVICE | DDSCAPS_ZBUFFER | DDSCAPS_MIPMAP;
 constexpr DWORD kNonLocalSurfaceCaps = DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM;
 constexpr DWORD kSystemBlitCaps = DDCAPS_BLT | DDCAPS_CANBLTSYSMEM;
-constexpr DWORD kCallbackFlags = DDHAL_CB32_CREATESURFACE | DDHAL_CB32_WAITFORVERTICALBLANK | DDHAL_CB32_CANCREATESURFACE |
-                                 DDHAL_CB32_GETSCANLINE | DDHAL_CB32_MAPMEMORY;
-constexpr DWORD kSurfaceCallbackFlags =
-    DDHAL_SURFCB32_DESTROYSURFACE | DDHAL_SURFCB32_FLIP | DDHAL_SURFCB32_LOCK | DDHAL_SURFCB32_UNLOCK | DDHAL_SURFCB32_BLT |
-    DDHAL_SURFCB32_SETCOLORKEY | DDHAL_SURFCB32_GETBLTSTATUS | DDHAL_SURFCB32_GETFLIPSTATUS | DDHAL_SURFCB32_UPDATEOVERLAY |
-    DDHAL_SURFCB32_SETOVERLAYPOSITION;
+constexpr DWORD kCallbackFlags = DDHAL_CB32_CREATESURFACE | DDHAL_CB32_WAITFORVERTICALBLANK |
+                                 DDHAL_CB32_CANCREATESURFACE | DDHAL_CB32_GETSCANLINE | DDHAL_CB32_MAPMEMORY;
+constexpr DWORD kSurfaceCallbackFlags = DDHAL_SURFCB32_DESTROYSURFACE | DDHAL_SURFCB32_FLIP | DDHAL_SURFCB32_LOCK |
+                                        DDHAL_SURFCB32_UNLOCK | DDHAL_SURFCB32_BLT | DDHAL_SURFCB32_SETCOLORKEY |
+                                        DDHAL_SURFCB32_GETBLTSTATUS | DDHAL_SURFCB32_GETFLIPSTATUS |
+                                        DDHAL_SURFCB32_UPDATEOVERLAY | DDHAL_SURFCB32_SETOVERLAYPOSITION;
 static_assert(kCaps == 0x95420340 && kOverlayCaps == 0x7800 && kCaps2 == 0x629800 && kOverlayCaps2 == 0x6070);
 static_assert(kNonLocalCaps2 == 0x600 && kOverlayKeyCaps == 0x72190);
 static_assert(kEffectCaps == 0x15400 && kOverlayEffectCaps == 0x1FFC000C && kSurfaceCaps == 0x258);
@@ -103,8 +103,8 @@ void DdFillCallbacks(CDdDriver* driver) {
                         .dwGBitMask = pdev->greenMask,
                         .dwBBitMask = pdev->blueMask,
                         .dwRGBAlphaBitMask = 0};
-  memory.dwOffscreenAlign = memory.dwOverlayAlign = memory.dwTextureAlign = memory.dwZBufferAlign = memory.dwAlphaAlign =
-      kSurfaceAlignment;
+  memory.dwOffscreenAlign = memory.dwOverlayAlign = memory.dwTextureAlign = memory.dwZBufferAlign =
+      memory.dwAlphaAlign = kSurfaceAlignment;
 
   DDNTCORECAPS& caps = info.ddCaps;
   caps.dwSize = sizeof caps;
@@ -215,7 +215,8 @@ int32_t AgpHeapSize(const CPdev* pdev) {
 
 void DdFillFourCCs(CDdDriver*, DWORD* count, DWORD* codes) {
   *count = 0;
-  for (DWORD code : {FourCC("YUY2"), FourCC("UYVY"), FourCC("YV12"), FourCC("NV12")}) FourCCListAppend(count, codes, code);
+  for (DWORD code : {FourCC("YUY2"), FourCC("UYVY"), FourCC("YV12"), FourCC("NV12")})
+    FourCCListAppend(count, codes, code);
 }
 
 void DdFillAgpHeap(CDdDriver* driver, DWORD* count, VIDEOMEMORY* heaps) {
@@ -241,7 +242,8 @@ void DdFillAgpHeap(CDdDriver* driver, DWORD* count, VIDEOMEMORY* heaps) {
 void DdFillPrimaryMemoryInfo(CDdDriver* driver) {
   CPdev* pdev = driver->pdev;
   CDevSurface& primary = pdev->draw2d->primary;
-  const uint32_t shift = pdev->transform.active && pdev->transform.flags & kTransformDoubled ? 1 : 0;  // the mode is the picture's
+  const uint32_t shift =
+      pdev->transform.active && pdev->transform.flags & kTransformDoubled ? 1 : 0;  // the mode is the picture's
   VIDEOMEMORYINFO& memory = driver->halInfo.vmiData;
   memory.fpPrimary = 0;
   memory.dwDisplayWidth = pdev->width >> shift;

@@ -14,7 +14,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/surface/dma_transfer.h"
 
-// ---- What the outputs read -------------------------------------------------------------------------------------------
+// ---- What the outputs read ------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -23,7 +23,8 @@ uint32_t PixelsOf(const CPdev* pdev, uint32_t form) {
   const uint32_t code = form >> 24 & 0x3F;
   if (code != kScan32) return code;
   constexpr uint32_t kDeepModes = kTransformDeep | kTransformGrey;
-  const bool isDeep = pdev->transform.ShowsOther() ? (pdev->transform.flags & kDeepModes) != 0 : pdev->redMask == 0x3FF00000;
+  const bool isDeep =
+      pdev->transform.ShowsOther() ? (pdev->transform.flags & kDeepModes) != 0 : pdev->redMask == 0x3FF00000;
   return isDeep ? kScan101010 : kScan888;
 }
 
@@ -62,7 +63,7 @@ void DdEndDeepColorFlip(CPdev* pdev) {
   if (IsShownDeeper(pdev->transform) && !AreShown(pdev, DesktopForm(pdev))) DdShowDesktop(pdev);
 }
 
-// ---- Colours -----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request) {
   SurfaceFillRequest fill = *request;
@@ -72,7 +73,7 @@ uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request) {
   return SurfaceFill(surface, &fill);
 }
 
-// ---- Who gets ten bits -------------------------------------------------------------------------------------------------
+// ---- Who gets ten bits ----------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -110,7 +111,8 @@ DWORD SecondCaps(const DD_SURFACE_LOCAL& local) { return local.lpSurfMore ? loca
 CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
   const DD_SURFACE_LOCAL& local = *request->local;
   const CFormatDesc* format = request->format;
-  if (!DdSelectDeepColorFormat(pdev, *format, local.ddsCaps.dwCaps, SecondCaps(local))) return next->Execute(pdev, request);
+  if (!DdSelectDeepColorFormat(pdev, *format, local.ddsCaps.dwCaps, SecondCaps(local)))
+    return next->Execute(pdev, request);
   request->format = TenBits(pdev);
   CSurface* surface = next->Execute(pdev, request);
   request->format = format;
@@ -129,7 +131,7 @@ CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfa
   return surface;
 }
 
-// ---- Where applications find the pixels --------------------------------------------------------------------------------
+// ---- Where applications find the pixels -----------------------------------------------------------------------------
 
 namespace {
 
@@ -170,7 +172,7 @@ void DdTakeFromEightBits(CSurface* surface) {
   if (!surface->eightBits->lockCount) CopyAll(surface, surface->eightBits);
 }
 
-// ---- Screens -----------------------------------------------------------------------------------------------------------
+// ---- Screens --------------------------------------------------------------------------------------------------------
 
 bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
   const DWORD caps = local.ddsCaps.dwCaps;

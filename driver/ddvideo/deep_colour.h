@@ -11,7 +11,7 @@ inline bool IsShownDeeper(const C2dRenderContext& context) {
 }
 inline bool CanFlip(const CPdev* pdev) { return !pdev->transform.ShowsOther() || IsShownDeeper(pdev->transform); }
 
-// ---- The screen --------------------------------------------------------------------------------------------------------
+// ---- The screen -----------------------------------------------------------------------------------------------------
 
 // Like FlipControllerRequest, when the last picture may have had other pixels.
 BOOL DdShowSurface(CPdev* pdev, const ScreenFlip& flip);
@@ -20,7 +20,7 @@ void DdShowDesktop(CPdev* pdev);
 // The last surface has gone that took turns with the desktop. That one may still be shown as applications see it.
 void DdEndDeepColorFlip(CPdev* pdev);
 
-// ---- Surfaces ----------------------------------------------------------------------------------------------------------
+// ---- Surfaces -------------------------------------------------------------------------------------------------------
 
 inline bool HasTenBits(const CFormatDesc& format) {
   return format.id == Format::A2R10G10B10 || format.id == Format::A2B10G10R10 || format.id == Format::A2R10G10B10Second;
@@ -34,12 +34,12 @@ CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreat
 // On desktops that are shown grey.
 CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next);
 
-// The screen of a full-screen application has memory of its own when it has ten bits: the desktop's has eight. It begins
-// with the desktop's picture, and is shown. After FALSE the surface has to be destroyed.
+// The screen of a full-screen application has memory of its own when it has ten bits: the desktop's has eight. It
+// begins with the desktop's picture, and is shown. After FALSE the surface has to be destroyed.
 bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 BOOL DdCreateDeepScreen(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
-// For surfaces with eightBits: before the first lock or a blit with a key, and after the last one. Null: there is no memory
-// for them. The engine may still be at it.
+// For surfaces with eightBits: before the first lock or a blit with a key, and after the last one. Null: there is no
+// memory for them. The engine may still be at it.
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface);
 void DdTakeFromEightBits(CSurface* surface);

@@ -1,4 +1,5 @@
-// Who carries out DirectDraw's operations on surfaces, and who stands before them. Decided once, from what the head shows.
+// Who carries out DirectDraw's operations on surfaces, and who stands before them. Decided once, from what the head
+// shows.
 #pragma once
 
 #include "driver/ddvideo/deep_colour.h"
@@ -40,5 +41,6 @@ class CHandlerTable2d {
 };
 
 void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev);
-// Whether applications' drawing on the desktop goes on to another surface, from now on. For heads that show the desktop.
+// Whether applications' drawing on the desktop goes on to another surface, from now on. For heads that show the
+// desktop.
 void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);

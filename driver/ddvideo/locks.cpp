@@ -19,7 +19,7 @@
 #include "driver/state/engine_state.h"
 #include "driver/surface/process_memory.h"
 
-// ---- Copies in user memory -------------------------------------------------------------------------------------------
+// ---- Copies in user memory ------------------------------------------------------------------------------------------
 
 static void FreeUserMemory(DD_SURFACE_LOCAL* local, uint8_t* memory) {
   if (local) EngFreePrivateUserMem(local, memory);
@@ -43,7 +43,7 @@ BOOL UserMemFreeGuarded(DD_SURFACE_LOCAL* local, uint8_t* copy, uint8_t* destina
   return TRUE;
 }
 
-// ---- The plain operations --------------------------------------------------------------------------------------------
+// ---- The plain operations -------------------------------------------------------------------------------------------
 
 BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   DevLockExpect(pdev->adapter);
@@ -77,7 +77,7 @@ uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) {
   return result;
 }
 
-// ---- Where the application finds the pixels --------------------------------------------------------------------------
+// ---- Where the application finds the pixels -------------------------------------------------------------------------
 
 uint8_t* DdMappedApertureBase(CPdev* pdev, uint32_t processAddress) {
   DevLockExpect(pdev->adapter);
@@ -102,7 +102,8 @@ struct StagedWindow {
 };
 
 // The surface's description may be null.
-uint8_t* AddressInProcess(CPdev* pdev, DD_SURFACE_LOCAL* local, uint8_t* base, CSurface* surface, const DdLockRequest& request) {
+uint8_t* AddressInProcess(CPdev* pdev, DD_SURFACE_LOCAL* local, uint8_t* base, CSurface* surface,
+                          const DdLockRequest& request) {
   if (request.offset != DdLockRequest::kNoOffset) {
     return base ? base + (request.address - pdev->vidMem->base) : nullptr;
   }
@@ -172,7 +173,7 @@ uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base) {
   return address;
 }
 
-// ---- Callbacks -------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 [[gnu::noinline]] static DWORD LockCommands(CPdev* pdev, DD_LOCKDATA* data) {
   CHwAccessGuard access(pdev->adapter);
@@ -230,7 +231,8 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   ++surface->applicationLocks.count;
   pointer.Stay();
   // The runtime answers for the rectangle, wherever that leads.
-  data->lpSurfData = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(address) + (area ? OffsetOf(surface, *area) : 0));
+  data->lpSurfData =
+      reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(address) + (area ? OffsetOf(surface, *area) : 0));
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
@@ -260,8 +262,9 @@ DWORD DDICALL DdMapMemory(DD_MAPMEMORYDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CProcessMappingRegistry* mappings = &pdev->aggregate->mappings;
-  const BOOL isDone = data->bMap ? ProcessMappingMap(mappings, pdev, reinterpret_cast<uint32_t*>(&data->fpProcess), data->hProcess)
-                                 : ProcessMappingUnmap(mappings, pdev, data->fpProcess, data->hProcess);
+  const BOOL isDone =
+      data->bMap ? ProcessMappingMap(mappings, pdev, reinterpret_cast<uint32_t*>(&data->fpProcess), data->hProcess)
+                 : ProcessMappingUnmap(mappings, pdev, data->fpProcess, data->hProcess);
   data->ddRVal = isDone ? DD_OK : E_FAIL;
   return DDHAL_DRIVER_HANDLED;
 }

@@ -34,7 +34,8 @@ struct PlanarSizes {
 };
 
 void DescribePlane(CSurface* surface, uint32_t width, uint32_t height) {
-  SurfaceRequestLayouts(surface->layouts, surface->pdev, surface->format, AddressSpace::Local, width, height, 1, 0, 0, 0, 0);
+  SurfaceRequestLayouts(surface->layouts, surface->pdev, surface->format, AddressSpace::Local, width, height, 1, 0, 0,
+                        0, 0);
   SurfaceLayoutsForPlacement(surface->layouts, surface->pdev, surface->format, surface->placementWord);
   surface->request.layout = surface->layouts[kUsageMemory];
   if (surface->view) surface->view->layout = surface->request.layout;

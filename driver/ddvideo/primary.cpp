@@ -77,7 +77,8 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
   if (!desktop) return FALSE;
   request.pitch = SurfaceGetPitch(desktop);
   // The runtime says how large the desktop is. It has no more memory than that.
-  const bool fits = request.width && request.width <= desktop->width && request.height && request.height <= desktop->height;
+  const bool fits =
+      request.width && request.width <= desktop->width && request.height && request.height <= desktop->height;
   CSurface* surface = fits ? aggregate->operations.OpCreateView->Execute(pdev, &request) : nullptr;
   EventHubNotify0(&aggregate->events, pdev, &request, surface);
   if (!surface) {

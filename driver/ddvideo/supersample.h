@@ -1,5 +1,5 @@
-// Smooth edges: the 3D engine draws into a larger companion of a surface (CSurface::shadowPair). From then on the companion
-// holds the contents, until somebody needs the surface's own pixels. Under the device lock.
+// Smooth edges: the 3D engine draws into a larger companion of a surface (CSurface::shadowPair). From then on the
+// companion holds the contents, until somebody needs the surface's own pixels. Under the device lock.
 #pragma once
 
 #include "driver/surface/transfer.h"

@@ -22,7 +22,8 @@ uint32_t PlacementsFor(const CPdev* pdev, DWORD caps, bool isPlainTexture) {
 
 // Some applications take the pitch of a film's picture for its width.
 bool HasPitchOfWidth(const CPdev* pdev, const CSurfaceRequest& request, Setting setting) {
-  return request.format->id == Format::YUY2 && request.width != NextPow2Min32(request.width) && SettingValue(pdev, setting);
+  return request.format->id == Format::YUY2 && request.width != NextPow2Min32(request.width) &&
+         SettingValue(pdev, setting);
 }
 
 // Overlay units scan these films' own memory.
@@ -64,12 +65,14 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
   if (caps & DDSCAPS_OVERLAY) {
     request->column = IsShownAsItIs(pdev, description, *request) ? kColumnLiveOverlay : kColumnOverlay;
     request->flags &= ~kSurfaceNonLocal;
-    if (HasPitchOfWidth(pdev, *request, Setting::OverlayYUY2ForcePitchEqualToWidth)) request->flags |= kSurfacePackedImage;
+    if (HasPitchOfWidth(pdev, *request, Setting::OverlayYUY2ForcePitchEqualToWidth))
+      request->flags |= kSurfacePackedImage;
   } else if (isDepth) {
     request->column = kColumnDepth;
   } else if (isTexture) {
     request->column = kColumnTexture;
-    if (HasPitchOfWidth(pdev, *request, Setting::TextureYUY2ForcePitchEqualToWidth)) request->flags |= kSurfacePackedImage;
+    if (HasPitchOfWidth(pdev, *request, Setting::TextureYUY2ForcePitchEqualToWidth))
+      request->flags |= kSurfacePackedImage;
     if (caps2 & DDSCAPS2_HINTDYNAMIC) {
       if (SettingValue(pdev, Setting::DdLockFlags) & 1u << 2) request->usageWord |= kUseLinearLocks;
       if (SettingValue(pdev, Setting::MmFlags) & 1u << 3) request->usageWord |= kUseDynamic;
@@ -84,7 +87,8 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
     request->column = kColumnTarget;
     if (caps2 & DDSCAPS2_NOTUSERLOCKABLE) request->usageWord |= kUseUnlocked;
   } else if (request->column == kColumnTexture && SettingValue(pdev, Setting::UseTextiled) &&
-             !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 && !IsPackedYuv(format)) {
+             !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 &&
+             !IsPackedYuv(format)) {
     request->usageWord &= ~kUseLinearLocks;
     request->column = kColumnTiledTexture;
   }

@@ -63,7 +63,8 @@ BOOL FillTextureRequest(CPdev* pdev, const DD_CREATESURFACEDATA& data, CSurfaceR
 CSurface* FindLevel(const CMipCubeTexture& texture, const DD_SURFACE_LOCAL& top, const DD_SURFACE_LOCAL& local) {
   const LevelSize size(local);
   CSurface* surface = GetChainSurface(&texture, LevelSize(top).Class() - size.Class(), DdCubeFaceIndex(local));
-  const bool isIt = surface && surface->width == size.width && surface->height == size.height && surface->depth == size.depth;
+  const bool isIt =
+      surface && surface->width == size.width && surface->height == size.height && surface->depth == size.depth;
   return isIt ? surface : nullptr;
 }
 
@@ -106,7 +107,9 @@ BOOL CreateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data, uint32_t kind) {
 
 BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, 0); }
 BOOL DdCreateCubeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, kSurfaceCube); }
-BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, kSurfaceVolume); }
+BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) {
+  return CreateTexture(pdev, data, kSurfaceVolume);
+}
 
 BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   DevLockExpect(pdev->adapter);

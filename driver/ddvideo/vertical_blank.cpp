@@ -70,7 +70,8 @@ bool DdVblankCounterInUse(const CPdev* pdev, uint32_t counter) {
 BOOL SwitchCounter(CPdev* pdev, uint32_t counter, BOOL on) {
   const InterruptSourceRequest request = {kInterruptBlankCounter, static_cast<uint32_t>(__builtin_ctz(counter)),
                                           static_cast<uint32_t>(on)};
-  return DdVblankCounterInUse(pdev, counter) || MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr);
+  return DdVblankCounterInUse(pdev, counter) ||
+         MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr);
 }
 
 }  // namespace
@@ -106,14 +107,15 @@ BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wai
     return line <= (RegRead(pdev->adapter, PipeFlipLine(raster)) >> kPipeFlipLineShift & kPipeLineMask);
   };
   // A count that has begun anew is far enough.
-  const bool isBusy = (count >= *recorded && count - *recorded < blanks) || (wait && count & 1) || (blanks && isEarly());
+  const bool isBusy =
+      (count >= *recorded && count - *recorded < blanks) || (wait && count & 1) || (blanks && isEarly());
   // An output that sleeps has no blanks.
   if (isBusy && pdev->adapter->displayUnits[raster]->IsEnabled()) return TRUE;
   *recorded = count;
   return FALSE;
 }
 
-// ---- Interrupts on request -------------------------------------------------------------------------------------------
+// ---- Interrupts on request ------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -142,7 +144,7 @@ BOOL VsyncIrqDisable(CPdev* pdev) {
   return TRUE;
 }
 
-// ---- Callbacks -------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);

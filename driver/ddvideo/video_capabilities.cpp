@@ -100,8 +100,10 @@ void FillVideoPortCallbacks(CDdDriver* driver) {
 
 void FillKernelCallbacks(CDdDriver* driver) {
   if (!IsOn(driver->pdev, Setting::VPEEnable)) return;
-  driver->kernelCallbacks = {
-      .dwSize = sizeof(DD_KERNELCALLBACKS), .dwFlags = 3, .SyncSurfaceData = DdSyncSurfaceData, .SyncVideoPortData = DdSyncVideoPortData};
+  driver->kernelCallbacks = {.dwSize = sizeof(DD_KERNELCALLBACKS),
+                             .dwFlags = 3,
+                             .SyncSurfaceData = DdSyncSurfaceData,
+                             .SyncVideoPortData = DdSyncVideoPortData};
   driver->kernelCaps = {.dwSize = sizeof(DDKERNELCAPS), .dwCaps = 0x166, .dwIRQCaps = 5};
 }
 

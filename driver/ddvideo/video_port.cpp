@@ -20,7 +20,7 @@ constexpr DDVIDEOPORTCONNECT kConnection = {
 
 }  // namespace
 
-// ---- The capture unit ----------------------------------------------------------------------------------------------------
+// ---- The capture unit -----------------------------------------------------------------------------------------------
 
 CVideoPort::CVideoPort(CPdev* pdev, const DDVIDEOPORTDESC& description)
     : pdev_(pdev),
@@ -37,7 +37,8 @@ BOOL CVideoPort::VideoPortFieldIsOdd() const {
 void CVideoPort::VideoPortWriteVideoSlot(uint32_t index) const {
   const Buffer& buffer = plan_.video[index];
   const SurfaceLayout* layout = buffer.surface ? &buffer.surface->layouts[kUsageVideo] : nullptr;
-  RegWrite(pdev_->adapter, CaptureAddress(index), layout ? (layout->placement & ~3u) | (buffer.hasOddLines ? kCaptureOddLines : 0) : 0);
+  RegWrite(pdev_->adapter, CaptureAddress(index),
+           layout ? (layout->placement & ~3u) | (buffer.hasOddLines ? kCaptureOddLines : 0) : 0);
   RegWrite(pdev_->adapter, CaptureSurface(index), layout ? layout->widthFormat : 0);
 }
 
@@ -69,14 +70,14 @@ void CVideoPort::VideoPortWriteControl(BOOL on) const {
   RegRead(adapter, kCaptureStatus);  // behind it the unit has heard of the change
 }
 
-// ---- What an application asks for ----------------------------------------------------------------------------------------
+// ---- What an application asks for -----------------------------------------------------------------------------------
 
 // All surfaces are looked at before any is used.
 BOOL CVideoPort::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   const auto find = [this](DD_SURFACE_INT** list, uint32_t i) -> CSurface* {
     CSurface* surface = list[i] ? DdSurfaceOf(list[i]->lpLcl) : nullptr;
-    const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPackedYuv(*surface->format) && IsDisplayable(surface) &&
-                          surface->surfaceFlags & kSurfaceOfVideoPort;
+    const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPackedYuv(*surface->format) &&
+                          IsDisplayable(surface) && surface->surfaceFlags & kSurfaceOfVideoPort;
     return isUsable ? surface : nullptr;
   };
   const uint32_t count = !data.lplpDDSurface ? 0 : plan->flips ? data.dwNumAutoflip : 1;
@@ -139,8 +140,9 @@ BOOL CVideoPort::VideoPortUpdate(const DD_UPDATEVPORTDATA& data) {
 
   CAdapter* adapter = pdev_->adapter;
   const uint32_t first = plan.firstLine, vbi = plan.vbiLines < first ? plan.vbiLines : first;
-  RegWrite(adapter, kCaptureLines, (first + (first >= kSecondCount)) << kCaptureFirstLineShift | 1 << kCaptureVbiStartShift |
-                                       first << kCaptureFirstLineAgainShift | (vbi + 1) << kCaptureVbiEndShift);
+  RegWrite(adapter, kCaptureLines,
+           (first + (first >= kSecondCount)) << kCaptureFirstLineShift | 1 << kCaptureVbiStartShift |
+               first << kCaptureFirstLineAgainShift | (vbi + 1) << kCaptureVbiEndShift);
   RegWrite(adapter, kCaptureHeight, plan.lines);
   FrameTable* table = &pdev_->shared->frameTable;
   FrameTableReset(table);
@@ -164,7 +166,7 @@ void CVideoPort::Stop() {
   isRunning_ = FALSE;
 }
 
-// ---- Flips ---------------------------------------------------------------------------------------------------------------
+// ---- Flips ----------------------------------------------------------------------------------------------------------
 
 BOOL CVideoPort::IsForVbi(const CSurface* surface) const {
   constexpr uint32_t kMostLines = 50;
@@ -233,7 +235,7 @@ void VideoPortStop(CPdev* pdev) {
   if (CVideoPort* port = pdev->aggregate->videoPort) port->Stop();
 }
 
-// ---- Callbacks -----------------------------------------------------------------------------------------------------------
+// ---- Callbacks ------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -245,8 +247,8 @@ CVideoPort* PortOf(const CPdev* pdev, const DD_VIDEOPORT_LOCAL* local) {
 
 BOOL CanConnect(const CPdev* pdev, const DDVIDEOPORTDESC& description) {
   const DDVIDEOPORTCONNECT& wish = description.VideoPortType;
-  return IsOn(pdev, Setting::VPEEnable) && wish.guidTypeID == kConnection.guidTypeID && wish.dwPortWidth == kConnection.dwPortWidth &&
-         !(wish.dwFlags & ~kConnection.dwFlags);
+  return IsOn(pdev, Setting::VPEEnable) && wish.guidTypeID == kConnection.guidTypeID &&
+         wish.dwPortWidth == kConnection.dwPortWidth && !(wish.dwFlags & ~kConnection.dwFlags);
 }
 
 // FALSE: a device of the board has it.
@@ -354,7 +356,7 @@ DWORD DDICALL DdGetVideoPortField(DD_GETVPORTFIELDDATA* data) {
   return DDHAL_DRIVER_HANDLED;
 }
 
-// ---- What the port is like -----------------------------------------------------------------------------------------------
+// ---- What the port is like ------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdGetVideoPortConnectInfo(DD_GETVPORTCONNECTDATA* data) {
   data->dwNumEntries = 1;

@@ -1,5 +1,5 @@
-// The board's video port: the fields that arrive there go into surfaces of an application, and from there to overlays. The
-// board has one capture unit, so it has one port. Under the device lock.
+// The board's video port: the fields that arrive there go into surfaces of an application, and from there to overlays.
+// The board has one capture unit, so it has one port. Under the device lock.
 #pragma once
 
 #include "driver/core/pdev.h"

@@ -30,7 +30,8 @@ BOOL ColorAdjustGet(CPdev* pdev, uint32_t kind, ColorAdjustBlock* block) {
   if (!pdev) return FALSE;
   *block = {};
   ColorAdjustBlock reply = {};
-  if (!IsOutputKind(kind) || !MiniportGetColorAdjust(&pdev->miniport, &kind, &reply) || !reply.kindOrValid) return FALSE;
+  if (!IsOutputKind(kind) || !MiniportGetColorAdjust(&pdev->miniport, &kind, &reply) || !reply.kindOrValid)
+    return FALSE;
   ColorAdjustClamp(kind, &reply);
   reply.kindOrValid = 0;
   *block = reply;

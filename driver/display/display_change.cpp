@@ -24,7 +24,8 @@ BOOL ModeRotationDiffers(const CDisplayHead* head, const ModeRecord& mode) {
   return !head->currentMode.rotation != !mode.rotation;
 }
 
-BOOL DisplayChangeFlags([[maybe_unused]] CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags) {
+BOOL DisplayChangeFlags([[maybe_unused]] CPdev* pdev, CDisplayHead* head, uint32_t* flags,
+                        const uint32_t* callerFlags) {
   const uint32_t asked = head->changeFlags;
   const bool isSame = IsSameMode(head->layoutMode, head->currentMode);
   uint32_t change = 0;

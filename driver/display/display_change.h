@@ -27,8 +27,8 @@ BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
 // An output's option, and the block that carries it: both or neither.
 BOOL HeadOutputOptionSend(CPdev* pdev, uint32_t value, uint32_t output);
 
-// Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size the
-// desktop keeps the one that it has.
+// Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size
+// the desktop keeps the one that it has.
 void DisplayChangeTell(CPdev* pdev, uint32_t flags, uint32_t width, uint32_t height);
 
 // Tells those who follow the head that it has changed. FALSE: it hasn't since the last time.

@@ -37,7 +37,7 @@ void CCrtc::SetSurfaceRegSafe(uint32_t value) {
   WriteControl(control);
 }
 
-// ---- One pipe ----------------------------------------------------------------------------------------------------------
+// ---- One pipe -------------------------------------------------------------------------------------------------------
 
 uint32_t CCrtcUnit::ReadControl() const { return RegRead(adapter, PipeControl(pipe)); }
 void CCrtcUnit::WriteControl(uint32_t control) { RegWrite(adapter, PipeControl(pipe), control); }
@@ -83,13 +83,14 @@ BOOL CCrtcOverlay::HasBlanks() const { return (RegRead(adapter, PipeControl(unit
 // What no blank will ever show isn't waited for.
 PipeBuffers CCrtcOverlay::GetBufferState() const {
   const PipeBuffers buffers = CCrtcB::GetBufferState();
-  return buffers.shown == buffers.requested || HasBlanks() ? buffers : PipeBuffers{buffers.requested, buffers.requested};
+  return buffers.shown == buffers.requested || HasBlanks() ? buffers
+                                                           : PipeBuffers{buffers.requested, buffers.requested};
 }
 void CCrtcOverlay::WaitVblank() const {
   if (HasBlanks()) CCrtcB::WaitVblank();
 }
 
-// ---- Several ------------------------------------------------------------------------------------------------------------
+// ---- Several --------------------------------------------------------------------------------------------------------
 
 CCrtcUnit* CCrtcGroup::First() const {
   return pipes ? adapter->displayUnits[__builtin_ctz(pipes)] : nullptr;
@@ -106,7 +107,9 @@ void CCrtcGroup::WriteControl(uint32_t control) {
     unit->WriteControl(WithField(own, kPipeEnable, unit->ReadControl()));
   });
 }
-void CCrtcGroup::SetBufferField(uint32_t* control, uint32_t buffer) const { *control = WithBuffer(*control, 0, buffer); }
+void CCrtcGroup::SetBufferField(uint32_t* control, uint32_t buffer) const {
+  *control = WithBuffer(*control, 0, buffer);
+}
 void CCrtcGroup::SetImmediateField(uint32_t* control, BOOL immediate) const {
   *control = WithFlag(*control, kPipeImmediate, immediate);
 }
@@ -166,7 +169,7 @@ void CCrtcGroup::ResetBase() {
   });
 }
 
-// ---- Those of the board -------------------------------------------------------------------------------------------------
+// ---- Those of the board ---------------------------------------------------------------------------------------------
 
 BOOL DisplayUnitsCreate(CAdapter* adapter) {
   for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {

@@ -37,7 +37,7 @@ BOOL RequestOfBoard(CAdapter* adapter, const SizedRequest& code, const void* req
 
 }  // namespace
 
-// ---- Flips ----------------------------------------------------------------------------------------------------------------
+// ---- Flips ----------------------------------------------------------------------------------------------------------
 
 CFlipController::~CFlipController() { delete queue.crtc; }
 
@@ -116,7 +116,7 @@ BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surf
   return address != kAnyAddress && FlipQueueIsLast(&controller->queue, address);
 }
 
-// ---- Those of heads, and the shared one -----------------------------------------------------------------------------------
+// ---- Those of heads, and the shared one -----------------------------------------------------------------------------
 
 CHeadFlipController::CHeadFlipController(CAdapter* adapter, uint32_t head, uint32_t queueIndex, BOOL* ok)
     : CFlipController(adapter, &adapter->shared->flipQueues[queueIndex],
@@ -155,7 +155,7 @@ BOOL CHeadFlipController::FlipInterruptSwitch(BOOL on) {
   return done;
 }
 
-// ---- Those of overlays ----------------------------------------------------------------------------------------------------
+// ---- Those of overlays ----------------------------------------------------------------------------------------------
 
 COverlayFlipController::COverlayFlipController(CAdapter* adapter, uint32_t unit, BOOL* ok)
     : CFlipController(adapter, &adapter->shared->flipQueues[kFlipQueueOverlays + unit], FlipMode::AsAsked), unit(unit) {
@@ -181,8 +181,9 @@ uint32_t COverlayFlipController::FlipSurfaceAddress(const CSurface* surface) con
 }
 
 BOOL COverlayFlipController::FlipSubmitDeferred(BOOL immediate, uint32_t mask) {
-  return QueueFlipRequestEx(adapter->fenceRequests, adapter->commandRing,
-                            {FlipRequestTarget(), mask, static_cast<uint32_t>(immediate), static_cast<uint32_t>(isOneOfSeveral)});
+  return QueueFlipRequestEx(
+      adapter->fenceRequests, adapter->commandRing,
+      {FlipRequestTarget(), mask, static_cast<uint32_t>(immediate), static_cast<uint32_t>(isOneOfSeveral)});
 }
 
 BOOL COverlayFlipController::FlipInterruptSwitch(BOOL on) {
@@ -195,7 +196,7 @@ BOOL COverlayFlipController::FlipInterruptSwitch(BOOL on) {
   return done;
 }
 
-// ---- Those of heads ---------------------------------------------------------------------------------------------------------
+// ---- Those of heads -------------------------------------------------------------------------------------------------
 
 BOOL FlipControllerSetUnits(CHeadFlipController* controller, uint32_t pipes) {
   CAdapter* adapter = controller->adapter;
@@ -261,7 +262,7 @@ void CHeadFlipController::Reset(CSurface* surface, uint32_t mask) {
   FlipQueueSetPaired(&queue, paired);
 }
 
-// ---- Who drives which pipe --------------------------------------------------------------------------------------------------
+// ---- Who drives which pipe ------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -80,10 +80,11 @@ class COverlayFlipController final : public CFlipController {
 
 // FALSE: the queue is full, or there is nothing to show. Ask first whether the last flip is pending.
 BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
-// The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip has
-// happened. `form` is the first word of the new layout.
+// The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip
+// has happened. `form` is the first word of the new layout.
 BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form);
-// For a flip that isn't done. FALSE: there are no blanks to wait for, and it is shown as soon as the outputs are on again.
+// For a flip that isn't done. FALSE: there are no blanks to wait for, and it is shown as soon as the outputs are on
+// again.
 BOOL FlipControllerGoesOn(CFlipController* controller);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
 inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface* surface, uint32_t mask) {

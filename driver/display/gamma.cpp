@@ -40,7 +40,8 @@ void Keep(GammaRecord* record, const GammaRamp256& ramp) {
   GammaRamp256To1024(ramp.blue, record->ramps.blue);
 }
 
-// Something else is on the head's outputs. The desktop has the ramp when it comes back; a view that the head shows, now.
+// Something else is on the head's outputs. The desktop has the ramp when it comes back; a view that the head shows,
+// now.
 BOOL SetForLater(CPdev* pdev, SetGammaRequest* request) {
   const BOOL hasView = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView);
   const int32_t viewed = hasView ? MirrorRecordPipe(pdev->adapter->headTable) : -1;

@@ -71,7 +71,7 @@ void ReleaseTables(CHeadLutSet* set) {
 
 }  // namespace
 
-// ---- Places of the grid -----------------------------------------------------------------------------------------------
+// ---- Places of the grid ---------------------------------------------------------------------------------------------
 
 int32_t OutputAtCell(const CHeadTable* table, uint32_t cell) {
   for (uint32_t output = 0; output < kOutputs; ++output) {
@@ -93,7 +93,7 @@ int32_t MirrorRecordPipe(CHeadTable* table) {
   return output < 0 ? -1 : OutputSlotPipe(table, static_cast<uint32_t>(output));
 }
 
-// ---- Tables -----------------------------------------------------------------------------------------------------------
+// ---- Tables ---------------------------------------------------------------------------------------------------------
 
 CHeadLutSet::~CHeadLutSet() { ReleaseTables(this); }
 
@@ -129,7 +129,8 @@ BOOL HeadLutSetSetup(CPdev* pdev) {
     region.output = output;
     region.isInverse = 1;
     HeadOutputRect(heads, output, pdev->headIndex, &region.rect);
-    if (transform.active && (transform.flags & kTransformMoves)) Transform2dRect(transform, &region.rect, nullptr, TRUE);
+    if (transform.active && (transform.flags & kTransformMoves))
+      Transform2dRect(transform, &region.rect, nullptr, TRUE);
     if (!hasTables) continue;
 
     region.ramps = reinterpret_cast<const GammaRamp1024*>(&pdev->adapter->gamma->ramps[region.pipe]);
@@ -147,7 +148,7 @@ BOOL HeadLutSetSetup(CPdev* pdev) {
   return TRUE;
 }
 
-// ---- Upload -----------------------------------------------------------------------------------------------------------
+// ---- Upload ---------------------------------------------------------------------------------------------------------
 
 void GammaInverseLut(const uint16_t* ramp, uint16_t* out, uint32_t n) {
   constexpr uint16_t kGap = 0xFFFF;
@@ -197,7 +198,7 @@ void HeadLutUpload(CHeadLutSet* set, BOOL inverse) {
   set->uploaded = isDone;
 }
 
-// ---- Enumeration ------------------------------------------------------------------------------------------------------
+// ---- Enumeration ----------------------------------------------------------------------------------------------------
 
 uint32_t HeadRegionBegin(CHeadLutSet* set, const RECTL* rect, const POINTL* offset) {
   if (!set->valid) return 0;

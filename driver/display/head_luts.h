@@ -6,13 +6,13 @@
 
 struct CHeadTable;
 
-// ---- Places of a head's grid, counted row by row; more lookups are in head_table.h -----------------------------------
+// ---- Places of a head's grid, counted row by row; more lookups are in head_table.h ----------------------------------
 
 int32_t OutputAtCell(const CHeadTable* table, uint32_t cell);  // in the output table selected last; -1: none
 int32_t HeadOutputAtCell(CHeadTable* table, uint32_t cell, uint32_t head);
 int32_t MirrorRecordPipe(CHeadTable* table);  // -1: nothing is mirrored
 
-// ---- Regions ----------------------------------------------------------------------------------------------------------
+// ---- Regions --------------------------------------------------------------------------------------------------------
 
 // A table of 1024 entries, which the 3D engine reads as a texture.
 struct LookupTable : CGpuSurfaceResource {

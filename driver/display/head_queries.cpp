@@ -55,7 +55,7 @@ uint32_t OptionOutput(CDisplayHead* head, uint32_t output) {
 
 }  // namespace
 
-// ---- Modes ------------------------------------------------------------------------------------------------------------
+// ---- Modes ----------------------------------------------------------------------------------------------------------
 
 void ModeRecordInit(UtilityMode* mode, BOOL keep) {
   if (!keep) *mode = {};
@@ -116,7 +116,7 @@ BOOL HeadModeFind(CPdev* pdev, uint32_t id, UtilityMode* mode) {
   return FALSE;
 }
 
-// ---- Layout -----------------------------------------------------------------------------------------------------------
+// ---- Layout ---------------------------------------------------------------------------------------------------------
 
 BOOL HeadLayoutIs(CPdev* pdev, uint32_t head, uint32_t layout) {
   if (head >= kMaximumHeads) return FALSE;
@@ -148,7 +148,7 @@ BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value) {
   return TRUE;
 }
 
-// ---- State ------------------------------------------------------------------------------------------------------------
+// ---- State ----------------------------------------------------------------------------------------------------------
 
 BOOL HeadStateCheck(CPdev* pdev, uint32_t feature, CDisplayHead** head) {
   CDisplayHead* first = pdev->displayConfigs->heads[0];
@@ -247,7 +247,7 @@ BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown) {
   return TRUE;
 }
 
-// ---- Zoom and rotation ------------------------------------------------------------------------------------------------
+// ---- Zoom and rotation ----------------------------------------------------------------------------------------------
 
 BOOL HeadOutputCapsTest(CPdev* pdev, uint32_t factors) {
   CDisplayHead* head = pdev->displayHead;
@@ -281,7 +281,8 @@ BOOL HeadViewRecenter(CPdev* pdev, uint32_t factor) {
 
   // The view ends where the pointer is in its middle.
   const POINTL pointer = head->pointer;
-  const int32_t width = pdev->width / static_cast<int32_t>(factor), height = pdev->height / static_cast<int32_t>(factor);
+  const int32_t width = pdev->width / static_cast<int32_t>(factor),
+                height = pdev->height / static_cast<int32_t>(factor);
   auto clamp = [](int32_t value, int32_t limit) { return value < 0 ? 0 : value > limit ? limit : value; };
   DisplayHeadNotifyConfigs(manager, head, clamp(pointer.x + width / 2, pdev->width),
                            clamp(pointer.y + height / 2, pdev->height));

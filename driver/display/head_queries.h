@@ -4,7 +4,7 @@
 
 #include "driver/display/configs/config_manager.h"
 
-// ---- Modes as utilities see them --------------------------------------------------------------------------------------
+// ---- Modes as utilities see them ------------------------------------------------------------------------------------
 
 struct UtilityMode {
   uint32_t width, height, bitsPerPixel, refresh;
@@ -19,7 +19,7 @@ void ModeRecordInit(UtilityMode* mode, BOOL keep);
 uint32_t HeadModeListQuery(CPdev* pdev, uint32_t output, uint32_t capacity, UtilityMode* modes);
 BOOL HeadModeFind(CPdev* pdev, uint32_t id, UtilityMode* mode);
 
-// ---- The head's layout ------------------------------------------------------------------------------------------------
+// ---- The head's layout ----------------------------------------------------------------------------------------------
 
 enum HeadLayout : uint32_t {
   kLayoutTwoColumns = 2,
@@ -36,7 +36,7 @@ uint32_t HeadViewOutputValue(const CDisplayHead* head, uint32_t layout);
 BOOL HeadLayoutValueGet(CDisplayHead* head, uint32_t layout, LayoutValueRange* range);
 BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value);
 
-// ---- State ------------------------------------------------------------------------------------------------------------
+// ---- State ----------------------------------------------------------------------------------------------------------
 
 // What a request for another head's feature acts on. FALSE: the device's own head, or nothing.
 BOOL HeadStateCheck(CPdev* pdev, uint32_t feature, CDisplayHead** head);
@@ -54,11 +54,11 @@ BOOL OutputFlagQuery(CPdev* pdev, uint32_t control);
 BOOL HeadOutputOptionSet(CPdev* pdev, uint32_t value, uint32_t output);
 BOOL HeadOutputOptionGet(CPdev* pdev, uint32_t output);
 
-// The output's part of the desktop, and what a zoom shows of that, both in the coordinates of the picture that goes out:
-// on a turned desktop these are turned, too. FALSE when the output shows nothing of the device's desktop.
+// The output's part of the desktop, and what a zoom shows of that, both in the coordinates of the picture that goes
+// out: on a turned desktop these are turned, too. FALSE when the output shows nothing of the device's desktop.
 BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown);
 
-// ---- Zoom and rotation ------------------------------------------------------------------------------------------------
+// ---- Zoom and rotation ----------------------------------------------------------------------------------------------
 
 // Bits 0-2 stand for the factors 1, 2 and 4. TRUE when one of those asked for is allowed.
 BOOL HeadOutputCapsTest(CPdev* pdev, uint32_t factors);

@@ -26,7 +26,7 @@ CHeadPointers* PointersOf(CAdapter* adapter, uint32_t head) {
   return pdev ? pdev->headPointers : nullptr;
 }
 
-// ---- Colours ----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 // Contrast scales luminance; saturation scales the colour differences, and hue turns them.
 void AdjustColours(const ColorAdjustBlock& adjustment, PointerColours* colours) {
@@ -67,7 +67,7 @@ void LearnColours(CHeadViewSet* set) {
   set->knowsColours = TRUE;
 }
 
-// ---- Which configurations have views -----------------------------------------------------------------------------------
+// ---- Which configurations have views --------------------------------------------------------------------------------
 
 bool HasCrossingOutputs(CHeadTable* table, uint32_t head) {
   RECTL rects[kOutputs];
@@ -92,14 +92,15 @@ bool UsesHeadViews(const CHeadViewSet* set, const CDisplayConfig* config) {
     case kConfigPartnerView: {
       // Pointers have the places and colours of their own output, which a view of other pixels doesn't share.
       const CPdev* followed = FindPdevByHead(set->adapter, config->head->parameters.partnerView.followedHead);
-      return followed && !followed->transform.active && followed->bitsPerPixel != 8 && !OutputEnumerate(table, 2, &third);
+      return followed && !followed->transform.active && followed->bitsPerPixel != 8 &&
+             !OutputEnumerate(table, 2, &third);
     }
     case kConfigGrid: return !HasCrossingOutputs(table, config->head->headIndex);
     default: return true;
   }
 }
 
-// ---- Views ---------------------------------------------------------------------------------------------------------------
+// ---- Views ----------------------------------------------------------------------------------------------------------
 
 // What goes through the scaler is placed by it. A head that shows a view has none for its own desktop.
 bool ComputeScaledView(HeadView* view, const CDisplayConfig* config, const RECTL& whole) {
@@ -151,8 +152,8 @@ void DetachView(CHeadViewSet* set, HeadView* view) {
   view->owner = HeadView::kNobody;
 }
 
-// The pointer belongs to the desktop that is shown. Its device has to have one on its own outputs, too: else the graphics
-// engine draws it, and it is a part of the picture.
+// The pointer belongs to the desktop that is shown. Its device has to have one on its own outputs, too: else the
+// graphics engine draws it, and it is a part of the picture.
 uint32_t OwnerOf(const CHeadViewSet* set, const HeadView* view, const CDisplayConfig* config) {
   if (config->type != kConfigPartnerView) return config->head->headIndex;
   const uint32_t followed = config->head->parameters.partnerView.followedHead;

@@ -59,7 +59,7 @@ inline uint32_t DeepGrey(uint32_t level, bool isGrey, const GammaRamp1024* ramps
   return red << 20 | green << 10 | blue;
 }
 
-// ---- Gamma ------------------------------------------------------------------------------------------------------------
+// ---- Gamma ----------------------------------------------------------------------------------------------------------
 
 BOOL GammaRampIsIdentity1024(const uint16_t* ramp);  // null is one, too
 BOOL GammaRampIsIdentity256(const uint16_t* ramp);
@@ -71,7 +71,8 @@ BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024*
 BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps);
 
 // Gives the ramps to the miniport and keeps them, with the finer ones that they were made from, if any.
-BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request, const GammaRamp1024* finer = nullptr);
+BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request,
+                    const GammaRamp1024* finer = nullptr);
 // After a mode set: gives the pipe the ramps that it had, or plain ones.
 BOOL GammaRampReload(CDevPalette* palette, CPdev* pdev, uint32_t pipe);
 

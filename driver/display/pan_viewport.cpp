@@ -27,7 +27,8 @@ int32_t StepsToPoint(int32_t point, int32_t low, int32_t high, int32_t step) {
   return 0;
 }
 
-int32_t ClampToBounds(int32_t distance, int32_t low, int32_t high, int32_t boundsLow, int32_t boundsHigh, int32_t step) {
+int32_t ClampToBounds(int32_t distance, int32_t low, int32_t high, int32_t boundsLow, int32_t boundsHigh,
+                      int32_t step) {
   if (low + distance < boundsLow) distance = (boundsLow - low) / step * step;
   if (high + distance > boundsHigh) distance = (boundsHigh - high) / step * step;
   return distance;
@@ -106,7 +107,8 @@ BOOL CPanViewport::SetBounds(int32_t right, int32_t bottom) {
 }
 
 BOOL CPanViewport::Move(int32_t left, int32_t top) {
-  if (left < 0 || top < 0 || left > RectWidth(bounds) - RectWidth(view) || top > RectHeight(bounds) - RectHeight(view)) return FALSE;
+  if (left < 0 || top < 0 || left > RectWidth(bounds) - RectWidth(view) || top > RectHeight(bounds) - RectHeight(view))
+    return FALSE;
   RectMoveTo(&view, left, top);
   PanSetMode(mode);
   return TRUE;

@@ -35,5 +35,6 @@ struct ScalerRectangle { RECTL area; uint32_t colour; };
 void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count);
 // The colours of a desktop of 8 bits are shown as greys.
 void ScalerSetGrey(CBackEndScaler* scaler, BOOL on);
-// Where the picture appears on the output, what is shown of the source, and the source's size. FALSE when it shows none.
+// Where the picture appears on the output, what is shown of the source, and the source's size. FALSE when it shows
+// none.
 BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole);

@@ -15,6 +15,7 @@ struct SecondOutput {
 BOOL SecondOutputDescribe(CPdev* pdev, uint32_t index, SecondOutput* output);
 // FALSE: the output can't show films in this mode. Nothing changes.
 BOOL SecondOutputTry(CPdev* pdev, const SecondOutput& output);
-// Shows the surface at an address (0: the desktop), and the output's head stays as it is. FALSE: the output is as before.
+// Shows the surface at an address (0: the desktop), and the output's head stays as it is. FALSE: the output is as
+// before.
 BOOL SecondOutputStart(CPdev* pdev, const SecondOutput& output, uint32_t address);
 BOOL SecondOutputStop(CPdev* pdev);

@@ -26,22 +26,24 @@ BlendWords WordsOf(const BLENDFUNCTION& how) {
 }
 
 // The engine samples one texel more or less when the sizes differ, so it only blends 1:1, or a single colour.
-bool IsSameSize(const RECTL& a, const RECTL& b) { return RectWidth(a) == RectWidth(b) && RectHeight(a) == RectHeight(b); }
+bool IsSameSize(const RECTL& a, const RECTL& b) {
+  return RectWidth(a) == RectWidth(b) && RectHeight(a) == RectHeight(b);
+}
 bool IsPixel(const RECTL& rect) { return RectWidth(rect) == 1 && RectHeight(rect) == 1; }
 bool IsInside(const RECTL& rect, const SIZEL& size) {
   return rect.left >= 0 && rect.top >= 0 && rect.left < rect.right && rect.top < rect.bottom && rect.right <= size.cx &&
          rect.bottom <= size.cy;
 }
 
-bool CanBlend(const CDevSurface* target, const XLATEOBJ* pxlo, const RECTL& to, const RECTL& from, const SURFOBJ* psoSrc,
-              const BLENDFUNCTION& how) {
+bool CanBlend(const CDevSurface* target, const XLATEOBJ* pxlo, const RECTL& to, const RECTL& from,
+              const SURFOBJ* psoSrc, const BLENDFUNCTION& how) {
   constexpr LONG kFarthest = 8192;
   const bool hasAlpha = how.AlphaFormat & AC_SRC_ALPHA;
   return target->format != BMF_8BPP && how.BlendOp == AC_SRC_OVER &&
          (!hasAlpha || (target->formatCode == kPixelCode && psoSrc->iBitmapFormat == BMF_32BPP)) &&
-         (!pxlo || pxlo->flXlate & XO_TRIVIAL) && to.left >= -kFarthest && to.top >= -kFarthest && to.right < kFarthest &&
-         to.bottom < kFarthest && to.left < to.right && to.top < to.bottom && IsInside(from, psoSrc->sizlBitmap) &&
-         (IsSameSize(to, from) || IsPixel(from));
+         (!pxlo || pxlo->flXlate & XO_TRIVIAL) && to.left >= -kFarthest && to.top >= -kFarthest &&
+         to.right < kFarthest && to.bottom < kFarthest && to.left < to.right && to.top < to.bottom &&
+         IsInside(from, psoSrc->sizlBitmap) && (IsSameSize(to, from) || IsPixel(from));
 }
 
 // FALSE: nothing was drawn.
@@ -68,8 +70,8 @@ BOOL BlendTexture(SURFOBJ* psoDest, CDevSurface* source, CLIPOBJ* pco, const REC
       at, kUnit1Off, kUnit0Texture, source->EngineAddress(), TextureLayout(source));
   at = PutPacket<kPktUnitHeight, kPktControl, kPktStageInput, kPktStageOutput>(at, source->layout.heightDepth,
                                                                                kControlRectangle, 0x7000000, 0x400000);
-  at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktBlend, kPktBlendGreenRed>(at, words.factor, words.factor,
-                                                                                           words.mode, words.constant);
+  at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktBlend, kPktBlendGreenRed>(
+      at, words.factor, words.factor, words.mode, words.constant);
   PutPacket<kPktBlendAlphaBlue>(at, words.constant);
   pdev->shared->controlMode = kControlRectangle;
 
@@ -93,8 +95,8 @@ BOOL BlendTexture(SURFOBJ* psoDest, CDevSurface* source, CLIPOBJ* pco, const REC
 }
 
 // For sources that the engine can't read, or not as a whole: it gets them piece by piece. FALSE: nothing was drawn.
-__attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, const RECTL& to,
-                                           const RECTL& from, BLENDOBJ* pBlendObj, BOOL* result) {
+__attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                                const RECTL& to, const RECTL& from, BLENDOBJ* pBlendObj, BOOL* result) {
   CDevSurface* target = DevSurfaceOf(*psoDest);
   CPdev* pdev = target->pdev;
   // Nobody may take the memory between the steps, or the picture that they read.

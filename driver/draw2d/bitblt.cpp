@@ -19,7 +19,7 @@ constexpr bool UsesPattern(uint32_t rop3) { return ((rop3 ^ rop3 >> 4) & 0xF) !=
 // Of pattern and target.
 constexpr uint32_t MixOf(uint32_t rop3) { return (rop3 & 3) | (rop3 >> 2 & 0xC); }
 
-// ---- Operations of the 2D engine. FALSE: it can't reach the picture, and nothing was drawn ----------------------------
+// ---- Operations of the 2D engine. FALSE: it can't reach the picture, and nothing was drawn --------------------------
 
 // Runs `draw` as an operation of the 2D engine. `announce` tells those who show the surface elsewhere.
 template <class Announce, class Draw>
@@ -41,8 +41,8 @@ template <class Announce, class Draw>
 }
 
 template <class Draw>
-[[gnu::always_inline]] inline BOOL FillOneColour(CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
-                                                 uint32_t mix, Draw draw) {
+[[gnu::always_inline]] inline BOOL FillOneColour(CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip,
+                                                 uint32_t colour, uint32_t mix, Draw draw) {
   return Operate(
       surface, rect, mix, [&](CPdev* pdev) { DrawContextFill(pdev, surface, rect, clip, colour, mix); },
       [&](CPdev* pdev) {
@@ -95,7 +95,7 @@ BOOL FillWithBrush(CDevSurface* surface, const RECTL& rect, uint32_t mix, const 
       });
 }
 
-// ---- Ways for a ROP3 on a device surface. FALSE: nothing was drawn, and the graphics engine has to do it --------------
+// ---- Ways for a ROP3 on a device surface. FALSE: nothing was drawn, and the graphics engine has to do it ------------
 
 using RopHandler = BOOL(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ* brush, const POINTL* origin,
                         uint32_t mix);

@@ -27,7 +27,9 @@ inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& r
   return (!clip || clip->iDComplexity == DC_TRIVIAL) && isWithin(rect.left, rect.right, target->sizlBitmap.cx) &&
          isWithin(rect.top, rect.bottom, target->sizlBitmap.cy);
 }
-inline bool IsComplex(const CLIPOBJ* clip) { return clip && clip->iDComplexity != DC_TRIVIAL && clip->iDComplexity != DC_RECT; }
+inline bool IsComplex(const CLIPOBJ* clip) {
+  return clip && clip->iDComplexity != DC_TRIVIAL && clip->iDComplexity != DC_RECT;
+}
 
 inline constexpr uint32_t kClipBatch = 50;
 struct ClipBatch { uint32_t count; RECTL rects[kClipBatch]; };

@@ -1,5 +1,5 @@
-// Pixels of device surfaces, on their way to bitmaps of the graphics engine's. The CPU reads video memory slowly: the 2D
-// engine copies them to memory of the machine, into one ring while the CPU empties the other.
+// Pixels of device surfaces, on their way to bitmaps of the graphics engine's. The CPU reads video memory slowly: the
+// 2D engine copies them to memory of the machine, into one ring while the CPU empties the other.
 #include <iterator>
 
 #include "driver/draw2d/copy_kernels.h"
@@ -18,7 +18,8 @@ CWorkBuffer2d* DownloadRing(const CPdev* pdev, uint32_t number) {
 }
 
 bool IsReadByEngine(const CDevSurface* source) {
-  return !(source->flags & (kDevCpuCopy | kDevOversize)) && DownloadRing(source->pdev, 0) && DownloadRing(source->pdev, 1);
+  return !(source->flags & (kDevCpuCopy | kDevOversize)) && DownloadRing(source->pdev, 0) &&
+         DownloadRing(source->pdev, 1);
 }
 
 // take(pixels, pitch, rows) gets the rectangle piece by piece. FALSE: it didn't get the last ones.
@@ -74,7 +75,7 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
   return TRUE;
 }
 
-// ---- One bit for each pixel -------------------------------------------------------------------------------------------
+// ---- One bit for each pixel -----------------------------------------------------------------------------------------
 
 // Which pixels become 1.
 class CBackground {
@@ -111,7 +112,7 @@ void TurnMono(uint8_t* row, uint32_t x, uint32_t width, const uint8_t* from, con
 
 }  // namespace
 
-// ---- Kernels ----------------------------------------------------------------------------------------------------------
+// ---- Kernels --------------------------------------------------------------------------------------------------------
 
 BOOL DownloadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
   CDevSurface* source = DevSurfaceOf(psoSrc);
@@ -120,7 +121,8 @@ BOOL DownloadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, 
   uint8_t* row = PixelAt(psoDst, {to.left, to.top}, 8 * source->bytesPerPixel);
   if (!IsReadByEngine(source)) {
     if (!DevSurfaceCopyCpu(source, psoDst, to, from, FALSE)) return FALSE;
-    for (LONG y = isSwapped ? to.top : to.bottom; y < to.bottom; ++y, row += psoDst->lDelta) CopySwapped(row, row, rowBytes);
+    for (LONG y = isSwapped ? to.top : to.bottom; y < to.bottom; ++y, row += psoDst->lDelta)
+      CopySwapped(row, row, rowBytes);
     return TRUE;
   }
   return ReadPieces(source, from, width, to.bottom - to.top, [&](const uint8_t* pixels, uint32_t pitch, uint32_t rows) {

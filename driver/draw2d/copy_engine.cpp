@@ -82,7 +82,8 @@ bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation
   return isMono ? DownloadToMono : nullptr;
 }
 
-[[gnu::noinline]] CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+[[gnu::noinline]] CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target,
+                                                const CDevSurface* source) {
   const bool isPossible = target->format == BMF_8BPP && source->format == BMF_8BPP && !IsSameImage(target, source) &&
                           !copy.state.isTransparent && source->width < kTextureSideLimit &&
                           source->height < kTextureSideLimit &&
@@ -91,7 +92,8 @@ bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation
 }
 
 // Null: it is up to the graphics engine.
-[[gnu::always_inline]] inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+[[gnu::always_inline]] inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target,
+                                                       const CDevSurface* source) {
   if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : ChooseTranslation(copy, target, source);
   return target ? ChooseUpload(copy, target) : source ? ChooseDownload(copy) : nullptr;
 }
@@ -111,10 +113,9 @@ void DevSurfaceEngineBlt(const Copy& copy, CDevSurface* target, SURFOBJ* from) {
   target->flags |= kDevCpuCopy;
   SURFOBJ* mapped = DevSurfaceMapForEngine(target, TRUE);
   const BOOL isDrawn =
-      mapped && (copy.state.rop4 == kSourceCopy
-                     ? EngCopyBits(mapped, from, copy.clip, copy.translation, &rect, &start)
-                     : EngBitBlt(mapped, from, nullptr, copy.clip, copy.translation, &rect, &start, nullptr, nullptr, nullptr,
-                                 copy.state.rop4));
+      mapped && (copy.state.rop4 == kSourceCopy ? EngCopyBits(mapped, from, copy.clip, copy.translation, &rect, &start)
+                                                : EngBitBlt(mapped, from, nullptr, copy.clip, copy.translation, &rect,
+                                                            &start, nullptr, nullptr, nullptr, copy.state.rop4));
   if (mapped) DevSurfaceUnmapForEngine(target);
   if (!isDrawn) target->flags &= ~kDevCpuCopy;
 }
@@ -122,7 +123,8 @@ void DevSurfaceEngineBlt(const Copy& copy, CDevSurface* target, SURFOBJ* from) {
 // Through a clip, or from a bitmap.
 __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, SURFOBJ* to, SURFOBJ* from) {
   CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
-  const bool hasCopy = target && !source && target->flags & kDevCpuCopy && !copy.state.isTransparent && !copy.state.swapsRedBlue;
+  const bool hasCopy =
+      target && !source && target->flags & kDevCpuCopy && !copy.state.isTransparent && !copy.state.swapsRedBlue;
   const auto draw = [&](const RECTL& part) {
     const POINTL start = {copy.start->x + part.left - copy.rect->left, copy.start->y + part.top - copy.rect->top};
     return kernel(to, from, copy.translation, part, start, copy.state) != FALSE;
@@ -159,12 +161,15 @@ bool IsForWholeDesktop(const Copy& copy, const CPdev* pdev) {
   return RectEqual(*copy.rect, {x, y, x + 1, y + 1});
 }
 
-// Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
-__attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
+// Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is
+// enough.
+__attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target,
+                                                  CDevSurface* source) {
   SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
   if (target && target == source) {
     if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, target, copy.rect, copy.clip);
-    return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source), copy.state);
+    return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source),
+                                 copy.state);
   }
   DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
   if (target) TellWatchers(copy);  // they can't look before the operation ends
@@ -221,8 +226,8 @@ __attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* 
   if (CopyBitsEngine(between, copy.from, nullptr, nullptr, &all, &start, {.swapsRedBlue = copy.state.swapsRedBlue})) {
     const BOOL isDone = DevSurfaceOf(copy.to)
                             ? CopyBitsEngine(copy.to, between, copy.clip, copy.translation, &to, &origin, copy.state)
-                            : EngBitBlt(copy.to, between, nullptr, copy.clip, copy.translation, &to, &origin, nullptr, nullptr,
-                                        nullptr, copy.state.rop4);
+                            : EngBitBlt(copy.to, between, nullptr, copy.clip, copy.translation, &to, &origin, nullptr,
+                                        nullptr, nullptr, copy.state.rop4);
     outcome = isDone ? Outcome::Done : Outcome::Incomplete;
   }
   DibDelete(between);
@@ -239,7 +244,8 @@ __attribute__((noinline, cold)) Outcome CopyDesktop(const Copy& copy, CPdev* pde
   RECTL all = {0, 0, static_cast<LONG>(desktop->width), static_cast<LONG>(desktop->height)};
   RectIntersectWith(&all, {0, 0, target.cx, target.cy});
   POINTL origin = {0, 0};
-  return CopyBitsEngine(copy.to, &from, nullptr, nullptr, &all, &origin, kPlainCopy) ? Outcome::Done : Outcome::NotTaken;
+  return CopyBitsEngine(copy.to, &from, nullptr, nullptr, &all, &origin, kPlainCopy) ? Outcome::Done
+                                                                                     : Outcome::NotTaken;
 }
 
 // The engine's rate is taken from copies inside one surface, for which it needs nobody else.
@@ -257,14 +263,14 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
 __attribute__((noinline, cold)) BOOL CopyByGraphicsEngine(const Copy& copy, RECTL* rect, POINTL* start) {
   const BOOL isDone = copy.state.rop4 == kSourceCopy
                           ? DdiCallExecute(DdiCopyBits(copy.to, copy.from, copy.clip, copy.translation, rect, start))
-                          : DdiCallExecute(DdiBitBlt(copy.to, copy.from, nullptr, copy.clip, copy.translation, rect, start, nullptr,
-                                                     nullptr, nullptr, copy.state.rop4));
+                          : DdiCallExecute(DdiBitBlt(copy.to, copy.from, nullptr, copy.clip, copy.translation, rect,
+                                                     start, nullptr, nullptr, nullptr, copy.state.rop4));
   if (DevSurfaceOf(*copy.to)) TellWatchers(copy);
   return isDone;
 }
 
-[[gnu::always_inline]] inline BOOL CopyBits(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
-                                            POINTL* pptlSrc, const CopyState& state) {
+[[gnu::always_inline]] inline BOOL CopyBits(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                            RECTL* prclDst, POINTL* pptlSrc, const CopyState& state) {
   const CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   const bool isCopy = state.rop4 == kSourceCopy;
   if (target || source) {
@@ -285,7 +291,8 @@ __attribute__((noinline, cold)) BOOL CopyByGraphicsEngine(const Copy& copy, RECT
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;
-    if (pdev->transform.active && !(state.isTransparent | state.swapsRedBlue)) return CopyByGraphicsEngine(copy, prclDst, pptlSrc);
+    if (pdev->transform.active && !(state.isTransparent | state.swapsRedBlue))
+      return CopyByGraphicsEngine(copy, prclDst, pptlSrc);
   }
   if (state.isTransparent | state.swapsRedBlue) return FALSE;
   if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));

@@ -18,8 +18,8 @@ bool HasColourUnits(const CPdev* pdev);
 // For a copy between them. Neither drives the other out of its slot.
 void BindBoth(CDevSurface* target, CDevSurface* source);
 
-// Before a copy inside of the desktop: its picture gets the same in its own places. TRUE: the desktop gets it from there, as
-// soon as somebody looks at it.
+// Before a copy inside of the desktop: its picture gets the same in its own places. TRUE: the desktop gets it from
+// there, as soon as somebody looks at it.
 BOOL ScreenCopyTransformed(CDevSurface* surface, const RECTL& to, POINTL from, CLIPOBJ* clip, ULONG order,
                            const CopyState& state);
 

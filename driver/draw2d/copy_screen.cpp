@@ -174,7 +174,8 @@ __attribute__((noinline)) BOOL ScreenBltStaged(const CDevSurface* target, const 
 bool IsAlongRows(const RECTL& to, POINTL from) { return static_cast<ULONG>(to.top - from.y + 1) <= 2; }
 
 // Inside of their only memory, newer chips move large pictures slowly when the columns shift.
-[[gnu::noinline]] bool IsBetterAsTexture(const CDevSurface* target, const CDevSurface* source, const RECTL& to, POINTL from) {
+[[gnu::noinline]] bool IsBetterAsTexture(const CDevSurface* target, const CDevSurface* source, const RECTL& to,
+                                         POINTL from) {
   constexpr LONG kLargePicture = 2048;  // pixels
   if (source->pdev->shared->secondMemorySize) return false;
   return ((from.x - to.left) % 8 && RectWidth(to) * RectHeight(to) > kLargePicture) ||

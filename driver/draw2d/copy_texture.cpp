@@ -42,7 +42,7 @@ uint32_t TextureKey(const CDevSurface* source, uint32_t key) {
 
 }  // namespace
 
-// ---- Between surfaces -------------------------------------------------------------------------------------------------
+// ---- Between surfaces -----------------------------------------------------------------------------------------------
 
 BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POINTL from, const CopyState& state) {
   constexpr LONG kReadAhead = 32;
@@ -57,8 +57,8 @@ BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POIN
   source->block->lastUse = kUnfencedUse;
   if (state.isTransparent) ring->Emit<kPktUnitKey, kPktUnitKeyMask>(TextureKey(source, state.key), source->colourMask);
   const uint32_t control = ControlFor(state);
-  ring->Emit<kPktUnitAddress, kPktUnitLayout, kPktUnitHeight, kPktControl>(source->EngineAddress(), TextureLayout(source),
-                                                                           source->layout.heightDepth, control);
+  ring->Emit<kPktUnitAddress, kPktUnitLayout, kPktUnitHeight, kPktControl>(
+      source->EngineAddress(), TextureLayout(source), source->layout.heightDepth, control);
   pdev->shared->controlMode = control;
   const uint32_t s0 = FractionBits(from.x, source->width), s1 = FractionBits(from.x + width, source->width);
   const uint32_t t0 = FractionBits(from.y, source->height), t1 = FractionBits(from.y + height, source->height);
@@ -70,7 +70,8 @@ BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POIN
 
 bool HasColourUnits(const CPdev* pdev) { return CanRun(pdev->programs.prelude2dExt); }
 
-BOOL ScreenBltPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState& state) {
+BOOL ScreenBltPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                       const CopyState& state) {
   CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   CPdev* pdev = source->pdev;
   if (!EngineChannelLoadBitmap(pdev->draw2d->colours, pxlo)) return FALSE;
@@ -90,8 +91,10 @@ BOOL ScreenBltPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const R
       at = PutPacket<kPktUnitLayout, kPktUnitAddress, kPktUnitHeight, kPktControl>(
           at, layout, source->EngineAddress() + TileOffset(source, origin), source->layout.heightDepth, control);
       at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
-      const uint32_t s0 = FractionBits(left - origin.x, source->width), s1 = FractionBits(right - origin.x, source->width);
-      const uint32_t t0 = FractionBits(top - origin.y, source->height), t1 = FractionBits(bottom - origin.y, source->height);
+      const uint32_t s0 = FractionBits(left - origin.x, source->width),
+                     s1 = FractionBits(right - origin.x, source->width);
+      const uint32_t t0 = FractionBits(top - origin.y, source->height),
+                     t1 = FractionBits(bottom - origin.y, source->height);
       PutTexturedRectangle(at, RectMoved({left, top, right, bottom}, to.left - from.x, to.top - from.y),
                            {{s0, t0}, {s1, t0}, {s0, t1}});
       ring->MarkedKick();
@@ -101,7 +104,7 @@ BOOL ScreenBltPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const R
   return TRUE;
 }
 
-// ---- From bitmaps: the CPU writes one byte for each pixel -------------------------------------------------------------
+// ---- From bitmaps: the CPU writes one byte for each pixel -----------------------------------------------------------
 
 namespace {
 
@@ -149,8 +152,8 @@ class CByteTexture {
   uint32_t columns_, tileRows_;
 };
 
-// write(texture, memory, part) puts the part's pixels there; FALSE: they can't be put like that. The result is what isn't
-// drawn yet: the rest of a strip from `rest` on, and everything right of it.
+// write(texture, memory, part) puts the part's pixels there; FALSE: they can't be put like that. The result is what
+// isn't drawn yet: the rest of a strip from `rest` on, and everything right of it.
 template <class Write>
 BOOL UploadTextures(CPdev* pdev, CWorkBuffer2d* buffer, const RECTL& to, const CopyState& state, POINTL* rest,
                     Write write) {
@@ -175,12 +178,13 @@ BOOL UploadTextures(CPdev* pdev, CWorkBuffer2d* buffer, const RECTL& to, const C
 
       uint32_t* at = ring->Reserve(4 + 5 + kTexturedRectangleWords + 5);
       const uint32_t serial = NextFenceSerial(ring->shared), s1 = FractionBits(width, texture.Width());
-      at = PutPacket<kPktControl, kPktUnitAddress, kPktUnitHeight>(at, control, buffer->EngineAddress() + buffer->last->start,
-                                                                   1u << 16 | RectHeight(part));
+      at = PutPacket<kPktControl, kPktUnitAddress, kPktUnitHeight>(
+          at, control, buffer->EngineAddress() + buffer->last->start, 1u << 16 | RectHeight(part));
       // The table's own coordinates.
       at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
       at = PutTexturedRectangle(at, part, {{0, 0}, {s1, 0}, {0, kFloatOne}});
-      PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
+      PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0,
+                                                                     serial | kTagWriteBack, serial);
       buffer->last->fence = serial;
       ring->MarkedKick();
     }
@@ -200,7 +204,8 @@ BOOL UploadRest(CopyKernel* kernel, SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* 
 
 }  // namespace
 
-BOOL Upload3dPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState& state) {
+BOOL Upload3dPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                      const CopyState& state) {
   constexpr LONG kWorthwhile = 4096;
   constexpr ULONG kAllColours = 256;  // others behind the end of a table are black
   CDevSurface* target = DevSurfaceOf(psoDst);
@@ -226,7 +231,8 @@ BOOL Upload3dPalette8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RE
   return isDone || UploadRest(UploadTranslate, psoDst, psoSrc, pxlo, to, from, state, rest);
 }
 
-BOOL Upload3dCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState& state) {
+BOOL Upload3dCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                  const CopyState& state) {
   CDevSurface* target = DevSurfaceOf(psoDst);
   CPdev* pdev = target->pdev;
   const LONG bytes = psoSrc->iBitmapFormat == BMF_24BPP ? 3 : 4;

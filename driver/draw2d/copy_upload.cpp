@@ -1,5 +1,5 @@
-// Bitmaps of the graphics engine's, on their way to device surfaces. The CPU leaves their pixels in a ring of memory, as
-// the surface has them; the 2D engine takes them from there, piece by piece, while the next one is written.
+// Bitmaps of the graphics engine's, on their way to device surfaces. The CPU leaves their pixels in a ring of memory,
+// as the surface has them; the 2D engine takes them from there, piece by piece, while the next one is written.
 #include "driver/core/settings.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/copy_kernels.h"
@@ -88,7 +88,7 @@ BOOL UploadPieces(CPdev* pdev, CWorkBuffer2d* buffer, const Pieces& pieces, Writ
   return TRUE;
 }
 
-// ---- Colours ----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 // The colour of every index that a pixel can have. Those behind the end of a short table are black.
 class CColours {
@@ -139,7 +139,8 @@ void TranslateBytes(uint8_t* to, const uint8_t* from, uint32_t width, const uint
 }
 
 // By the bytes of a pixel: 1, 2 or 4.
-constexpr TranslateRow* kNibbles[] = {TranslateNibbles<uint8_t>, TranslateNibbles<uint16_t>, TranslateNibbles<uint32_t>};
+constexpr TranslateRow* kNibbles[] = {TranslateNibbles<uint8_t>, TranslateNibbles<uint16_t>,
+                                      TranslateNibbles<uint32_t>};
 constexpr TranslateRow* kBytes[] = {TranslateBytes<uint8_t>, TranslateBytes<uint16_t>, TranslateBytes<uint32_t>};
 
 void Narrow24To16(uint8_t* to, const uint8_t* from, uint32_t width, const uint32_t*, bool) {
@@ -173,7 +174,7 @@ BOOL UploadRows(CDevSurface* target, const SURFOBJ* source, LONG sourceBits, con
                       });
 }
 
-// ---- Borders ----------------------------------------------------------------------------------------------------------
+// ---- Borders --------------------------------------------------------------------------------------------------------
 
 // How many indexes from `at` on are the same as in `four`; at most `count`. Backwards: those before `at`.
 LONG RunForward(const uint8_t* at, LONG count, uint32_t four) {
@@ -188,10 +189,10 @@ LONG RunBackward(const uint8_t* at, LONG count, uint32_t four) {
   return run;
 }
 
-// Icons and letters stand on a plain ground, which needs no way through the ring. FALSE: this bitmap has none. `inner` gets
-// what is left of it, which may be nothing.
-BOOL UniformBorderFill(CDevSurface* target, const SURFOBJ* source, const RECTL& to, POINTL from, const uint32_t* colours,
-                       const CopyState& state, RECTL* inner) {
+// Icons and letters stand on a plain ground, which needs no way through the ring. FALSE: this bitmap has none. `inner`
+// gets what is left of it, which may be nothing.
+BOOL UniformBorderFill(CDevSurface* target, const SURFOBJ* source, const RECTL& to, POINTL from,
+                       const uint32_t* colours, const CopyState& state, RECTL* inner) {
   const LONG width = to.right - to.left, height = to.bottom - to.top, pitch = source->lDelta;
   const uint8_t* first = PixelAt(source, from, 8);
   const uint32_t four = *first * 0x01010101u;
@@ -216,8 +217,10 @@ BOOL UniformBorderFill(CDevSurface* target, const SURFOBJ* source, const RECTL& 
   BindTarget(target);
   if (state.rop4 != kSourceCopy) Synchronise(pdev->commandRing);
   const uint32_t colour = WidenPixel(target->format, colours[*first]);
-  for (const RECTL& band : {RECTL{to.left, to.top, to.right, inner->top}, {to.left, inner->top, inner->left, inner->bottom},
-                            {inner->right, inner->top, to.right, inner->bottom}, {to.left, inner->bottom, to.right, to.bottom}})
+  for (const RECTL& band : {RECTL{to.left, to.top, to.right, inner->top},
+                            {to.left, inner->top, inner->left, inner->bottom},
+                            {inner->right, inner->top, to.right, inner->bottom},
+                            {to.left, inner->bottom, to.right, to.bottom}})
     if (band.left < band.right && band.top < band.bottom)
       EmitRectangle(pdev, Mix(state) | target->targetSlot, colour, band);
   return TRUE;
@@ -225,7 +228,7 @@ BOOL UniformBorderFill(CDevSurface* target, const SURFOBJ* source, const RECTL& 
 
 }  // namespace
 
-// ---- Kernels ----------------------------------------------------------------------------------------------------------
+// ---- Kernels --------------------------------------------------------------------------------------------------------
 
 BOOL UploadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
   CDevSurface* target = DevSurfaceOf(psoDst);
@@ -270,13 +273,14 @@ BOOL UploadTranslate(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const REC
   return UploadRows(target, psoSrc, 8, inner, from, state, kBytes[size], colours.Table());
 }
 
-BOOL CopyBitsScanline8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState&) {
+BOOL CopyBitsScanline8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                       const CopyState&) {
   CDevSurface* target = DevSurfaceOf(psoDst);
   const SURFOBJ* mapped = DevSurfaceMapForEngine(target, FALSE);
   if (!mapped) return FALSE;
   const CColours colours(target, pxlo, false);
-  kBytes[target->bytesPerPixel / 2](PixelAt(mapped, {to.left, to.top}, 8 * target->bytesPerPixel), PixelAt(psoSrc, from, 8),
-                                    to.right - to.left, colours.Table(), false);
+  kBytes[target->bytesPerPixel / 2](PixelAt(mapped, {to.left, to.top}, 8 * target->bytesPerPixel),
+                                    PixelAt(psoSrc, from, 8), to.right - to.left, colours.Table(), false);
   DevSurfaceUnmapForEngine(target);
   return TRUE;
 }
@@ -289,7 +293,8 @@ BOOL UploadToGrey8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to,
 }
 
 // The engine itself turns bits into colours. It gets whole bytes, and a clip that cuts off what is too much.
-BOOL UploadMono(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState& state) {
+BOOL UploadMono(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                const CopyState& state) {
   CDevSurface* target = DevSurfaceOf(psoDst);
   CPdev* pdev = target->pdev;
   CWorkBuffer2d* buffer = UploadRing(target);

@@ -69,14 +69,15 @@ BOOL DdiCallExecute(const CDdiCall& call) {
     if (call.withBracket) FulfilDuties(call, pdev, target, source, drawn);
   }
   operation.Drew(target, drawn);
-  if (target && source && target != source && SurfaceLayoutSize(target->layout, 1) + SurfaceLayoutSize(source->layout, 1) >
-                                                  kMappedTogether) [[unlikely]]
+  if (target && source && target != source &&
+      SurfaceLayoutSize(target->layout, 1) + SurfaceLayoutSize(source->layout, 1) > kMappedTogether) [[unlikely]]
     return DrawOneEvicted(call, target, source, to, from);
   return DrawMapped(call, target, source, to, from);
 }
 
-BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
-                   POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode) {
+BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                   COLORADJUSTMENT* pca, POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl,
+                   ULONG iMode) {
   // The graphics engine gives three corners.
   const POINTFIX fourth = {pptfx[1].x + pptfx[2].x - pptfx[0].x, pptfx[1].y + pptfx[2].y - pptfx[0].y};
   RECTL bounds = {fourth.x, fourth.y, fourth.x, fourth.y};

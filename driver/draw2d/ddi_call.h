@@ -1,6 +1,7 @@
 // Hands a drawing call over to the graphics engine, which draws on the device's surfaces through the CPU.
 //
-//   return DdiCallExecute(DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4));
+//   return DdiCallExecute(DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush,
+//                                   rop4));
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"
@@ -31,7 +32,7 @@ class CDdiCall {
 // drawn.
 BOOL DdiCallExecute(const CDdiCall& call);
 
-// ---- The eleven calls, with their arguments in the graphics engine's order --------------------------------------------
+// ---- The eleven calls, with their arguments in the graphics engine's order ------------------------------------------
 
 template <class Engine>
 class CDdiCallOf final : public CDdiCall {
@@ -109,8 +110,8 @@ inline auto DdiGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIV
 }
 
 // Finds out where it draws from its corners, and is executed at once.
-BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
-                   POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode);
+BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                   COLORADJUSTMENT* pca, POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode);
 
 inline auto DdiStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                              COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,

@@ -44,7 +44,8 @@ BOOL CopyWhole(CDevSurface* surface, SURFOBJ* dib, BOOL toDevice) {
   SURFOBJ object = ObjectOf(surface);
   if (operation.IsDisabled() || surface->flags & kDevOversize || (toDevice && !UploadRing(surface)))
     return DevSurfaceCopyCpu(surface, dib, all, {0, 0}, toDevice);
-  return toDevice ? UploadCopy(&object, dib, nullptr, all, {0, 0}, {}) : DownloadCopy(dib, &object, nullptr, all, {0, 0}, {});
+  return toDevice ? UploadCopy(&object, dib, nullptr, all, {0, 0}, {})
+                  : DownloadCopy(dib, &object, nullptr, all, {0, 0}, {});
 }
 
 // Small bitmaps are drawn faster where the graphics engine keeps them, and the engine can't address very large ones.
@@ -128,7 +129,8 @@ BOOL DevSurfaceCopyCpu(CDevSurface* surface, SURFOBJ* dib, const RECTL& rect, PO
   const POINTL onSurface = toDevice ? POINTL{rect.left, rect.top} : from;
   const POINTL onDib = toDevice ? from : POINTL{rect.left, rect.top};
   const uint32_t bytes = surface->bytesPerPixel, rowBytes = (rect.right - rect.left) * bytes;
-  uint8_t* device = pixels + (useCopy ? 0 : surface->windowCpuOffset) + onSurface.y * surface->pitch + onSurface.x * bytes;
+  uint8_t* device =
+      pixels + (useCopy ? 0 : surface->windowCpuOffset) + onSurface.y * surface->pitch + onSurface.x * bytes;
   uint8_t* system = static_cast<uint8_t*>(dib->pvScan0) + onDib.y * dib->lDelta + onDib.x * LONG(bytes);
   for (LONG row = rect.top; row < rect.bottom; ++row, device += surface->pitch, system += dib->lDelta)
     MemCopyBytes(toDevice ? device : system, toDevice ? system : device, rowBytes);
@@ -149,7 +151,7 @@ void SurfReleaseResources(CDevSurface* surface) {
   }
 }
 
-// ---- Copies -----------------------------------------------------------------------------------------------------------
+// ---- Copies ---------------------------------------------------------------------------------------------------------
 
 COffscreenRing::COffscreenRing(uint32_t slotBytes)
     : slotBytes(slotBytes), memory(static_cast<uint8_t*>(DevAlloc(slotBytes * kSlots))) {}
@@ -170,7 +172,7 @@ void OffscreenRingAssign(COffscreenRing* ring, CDevBitmap* bitmap) {
   bitmap->flags |= kDevCpuCopy;
 }
 
-// ---- Pool -------------------------------------------------------------------------------------------------------------
+// ---- Pool -----------------------------------------------------------------------------------------------------------
 
 struct CDevBitmapPool::Cell {
   alignas(CDevBitmap) uint8_t room[sizeof(CDevBitmap)];
@@ -232,7 +234,7 @@ BOOL CDevBitmapPool::EvictAll() {
   return TRUE;
 }
 
-// ---- Entries ----------------------------------------------------------------------------------------------------------
+// ---- Entries --------------------------------------------------------------------------------------------------------
 
 // A client that asked for it gets the picture. The graphics engine needn't clear that first.
 static HBITMAP PictureFor(CPdev* pdev, SIZEL size) {

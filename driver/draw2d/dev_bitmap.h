@@ -1,5 +1,5 @@
-// Bitmaps that the graphics engine keeps in video memory. When that runs short, or its device is disabled, a bitmap goes
-// on as one of the graphics engine's own; DdiCallExecute finds it there.
+// Bitmaps that the graphics engine keeps in video memory. When that runs short, or its device is disabled, a bitmap
+// goes on as one of the graphics engine's own; DdiCallExecute finds it there.
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"
@@ -23,15 +23,15 @@ SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface);
 // FALSE: there is no room for it now, or no way to it, and it stays evicted.
 BOOL DevBitmapRestore(CDevSurface* surface);
 
-// Copies between a surface and a bitmap of the same format: `rect` of one gets what begins at `from` in the other. FALSE:
-// the CPU has no way to the surface now, and nothing was copied.
+// Copies between a surface and a bitmap of the same format: `rect` of one gets what begins at `from` in the other.
+// FALSE: the CPU has no way to the surface now, and nothing was copied.
 BOOL DevSurfaceCopyCpu(CDevSurface* surface, SURFOBJ* dib, const RECTL& rect, POINTL from, BOOL toDevice);
 
 // A bitmap of the graphics engine's own. Its pixels are whatever the memory held. Null: refused.
 SURFOBJ* DibCreate(const CPdev* pdev, SIZEL size, ULONG format);
 void DibDelete(SURFOBJ* dib);  // or null
 
-// ---- One for each device ----------------------------------------------------------------------------------------------
+// ---- One for each device --------------------------------------------------------------------------------------------
 
 // Copies of small bitmaps in system memory, for those who only read them. Older ones give way.
 struct COffscreenRing : DevObject {

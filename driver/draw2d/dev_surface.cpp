@@ -102,7 +102,8 @@ void DevSurfaceSetDeep(CDevSurface* surface) {
 void DevSurfaceMoveWindow(CDevSurface* surface, POINTL origin) {
   if (surface->window.x == origin.x && surface->window.y == origin.y) return;
   // Memory has the pixels in columns of tiles.
-  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
+  const uint32_t rows = SurfaceHeightAlignment(surface->layout),
+                 width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
   surface->window = origin;
   surface->windowOffset = (origin.x * rows + origin.y * width) * surface->bytesPerPixel;
   surface->windowCpuOffset = origin.y * surface->pitch + origin.x * surface->bytesPerPixel;

@@ -105,8 +105,8 @@ class CTemporarySurface final : public CDevSurface {
   uint32_t OnEvict() override { return FALSE; }
 };
 
-// ---- The graphics engine's way to a surface ---------------------------------------------------------------------------
-// Under the device lock. A SURFOBJ through which it can draw on the pixels itself; null when there is no way to them now.
-// `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
+// ---- The graphics engine's way to a surface -------------------------------------------------------------------------
+// Under the device lock. A SURFOBJ through which it can draw on the pixels itself; null when there is no way to them
+// now. `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
 SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy);
 void DevSurfaceUnmapForEngine(CDevSurface* surface);

@@ -40,7 +40,7 @@ struct Device2d : DevObject {
   CEngineChannelA* colours = nullptr;
   CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads
   ExpectedDamage expectedDamage;
-  uint32_t pictureClients = 0;          // on doubled desktops: new bitmaps as large as the picture are the picture itself
+  uint32_t pictureClients = 0;  // on doubled desktops: new bitmaps as large as the picture are the picture itself
   WholeCopy wholeCopy = {};
   BOOL turnsGrey = FALSE;               // bitmaps in true colours, on their way to a palette of greys
 };

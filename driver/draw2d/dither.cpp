@@ -6,7 +6,8 @@
 namespace {
 
 // Black and white: with each step of brightness one more bit is set.
-constexpr uint8_t kMonoRows[32] = {0, 4, 0, 4, 2, 6, 2, 6, 0, 4, 0, 4, 2, 6, 2, 6, 1, 5, 1, 5, 3, 7, 3, 7, 1, 5, 1, 5, 3, 7, 3, 7};
+constexpr uint8_t kMonoRows[32] = {0, 4, 0, 4, 2, 6, 2, 6, 0, 4, 0, 4, 2, 6, 2, 6,
+                                   1, 5, 1, 5, 3, 7, 3, 7, 1, 5, 1, 5, 3, 7, 3, 7};
 constexpr uint8_t kMonoBits[64] = {
     0x80, 0x08, 0x08, 0x80, 0x20, 0x02, 0x02, 0x20, 0x20, 0x02, 0x02, 0x20, 0x80, 0x08, 0x08, 0x80,
     0x40, 0x04, 0x04, 0x40, 0x10, 0x01, 0x01, 0x10, 0x10, 0x01, 0x01, 0x10, 0x40, 0x04, 0x04, 0x40,
@@ -47,7 +48,8 @@ void DitherColour(uint32_t red, uint32_t green, uint32_t blue, uint8_t* pixels) 
     runs[0] = first, runs[1] = second, runs[2] = third, runs[3] = fourth;
   };
   if (middle.value + high.value < 257) {
-    if (high.value > 128) mix({128 - 2 * a - 2 * b, one}, {2 * b - 2 * c, two}, {2 * c, kThree}, {2 * a - 64, one | kFull});
+    if (high.value > 128)
+      mix({128 - 2 * a - 2 * b, one}, {2 * b - 2 * c, two}, {2 * c, kThree}, {2 * a - 64, one | kFull});
     else mix({64 - 2 * a, 0}, {2 * a - 2 * b, one}, {2 * b - 2 * c, two}, {2 * c, kThree});
   } else if (low.value + high.value < 257) {
     mix({128 - 2 * a - 2 * c, two}, {2 * c, kThree}, {a - b, one | kFull}, {a + b - 64, two | kFull});

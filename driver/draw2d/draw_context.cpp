@@ -70,7 +70,7 @@ BOOL FindVisible(C2dRenderContext* context) {
   return TRUE;
 }
 
-// ---- Windows ----------------------------------------------------------------------------------------------------------
+// ---- Windows --------------------------------------------------------------------------------------------------------
 
 LONG WindowStart(LONG at) { return at & -kWindowStep; }
 
@@ -91,17 +91,19 @@ void DrawContextResetWindow(C2dRenderContext* context) {
   DevSurfaceMoveWindow(context->displayedSurface, {0, 0});
 }
 
-// ---- Copies -----------------------------------------------------------------------------------------------------------
+// ---- Copies ---------------------------------------------------------------------------------------------------------
 
 void CopyPart(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& part) {
-  const bool isTexture =
-      source->width < kTextureSideLimit && source->height < kTextureSideLimit && !((source->flags | target->flags) & kDevOversize);
+  const bool isTexture = source->width < kTextureSideLimit && source->height < kTextureSideLimit &&
+                         !((source->flags | target->flags) & kDevOversize);
   if (isTexture) DrawContextCopyRect(pdev, target, source, part, {0, 0}, TRUE);
   else DrawContextCopyStaged(pdev, target, source, part);
 }
 
 // Whole pixels of the desktop.
-RECTL WidenToDoubled(const RECTL& rect) { return {rect.left & ~1, rect.top & ~1, (rect.right + 1) & ~1, (rect.bottom + 1) & ~1}; }
+RECTL WidenToDoubled(const RECTL& rect) {
+  return {rect.left & ~1, rect.top & ~1, (rect.right + 1) & ~1, (rect.bottom + 1) & ~1};
+}
 
 // From the picture to the desktop.
 void CopyBack(CPdev* pdev, const RECTL& changed) {
@@ -132,7 +134,7 @@ BOOL TakeMirrored(CPdev* pdev, RECTL* changed) {
 
 }  // namespace
 
-// ---- Life -------------------------------------------------------------------------------------------------------------
+// ---- Life -----------------------------------------------------------------------------------------------------------
 
 BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags) {
   C2dRenderContext& context = pdev->transform;
@@ -143,7 +145,8 @@ BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface*
   context.flags = flags;
   if (flags & kTransformAskRotation && !(flags & kTransformTurns) && !DrawContextQueryRotation(pdev)) return FALSE;
   if (flags & kTransformMirrored && !(flags & kTransformFlips)) context.flags |= kTransformFlipX;
-  if (flags & kTransformAskDepth && !(flags & (kTransformDeep | kTransformGrey)) && !DrawContextQueryPixelMode(pdev)) return FALSE;
+  if (flags & kTransformAskDepth && !(flags & (kTransformDeep | kTransformGrey)) && !DrawContextQueryPixelMode(pdev))
+    return FALSE;
   context.deferrable = !(context.flags & kKeepsNothingBack);
   return context.active = FindVisible(&context);
 }
@@ -165,7 +168,7 @@ void DrawContextSetMirror(CPdev* pdev, BOOL on) {
   pdev->transform.mirrorBoundsValid = FALSE;
 }
 
-// ---- Around a drawing -------------------------------------------------------------------------------------------------
+// ---- Around a drawing -----------------------------------------------------------------------------------------------
 
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending) {
   if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, surface, rect, clip);
@@ -256,13 +259,14 @@ void DrawContextFlushDeferred(CPdev* pdev) {
   DrawContextBindSurface(pdev, context.drawingSurface, &bounds, nullptr, FALSE);
 }
 
-// ---- Drawing twice ----------------------------------------------------------------------------------------------------
+// ---- Drawing twice --------------------------------------------------------------------------------------------------
 
 CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix) : pdev_(pdev) {
   C2dRenderContext& context = pdev->transform;
   CDevSurface* displayed = context.displayedSurface;
-  if (!context.active || !context.updateValid || !context.copiesEnabled || context.mirror || context.targetIsDisplayed ||
-      !pdev->enabled || !displayed->block || displayed->bytesPerPixel != target->bytesPerPixel)
+  if (!context.active || !context.updateValid || !context.copiesEnabled || context.mirror ||
+      context.targetIsDisplayed || !pdev->enabled || !displayed->block ||
+      displayed->bytesPerPixel != target->bytesPerPixel)
     return;
   hasRegions_ = pdev->headLuts && pdev->headLuts->valid;
   isDeep_ = displayed->formatCode == kDeepCode && target->formatCode != kDeepCode;
@@ -300,7 +304,8 @@ void CPictureDrawing::DrawRegions(const RECTL& part, void* to,
 namespace {
 
 // Nothing has to be copied before, and nothing will have to be.
-inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surface, const RECTL& rect, const CLIPOBJ* clip) {
+inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surface, const RECTL& rect,
+                        const CLIPOBJ* clip) {
   const RECTL& visible = context.visibleRect;
   return surface == context.drawingSurface && context.isPlain && context.active && context.copiesEnabled &&
          !(context.pendingValid | context.mirror) && context.displayedSurface->block &&
@@ -323,7 +328,8 @@ inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surf
 
 }  // namespace
 
-void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix) {
+void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
+                     uint32_t mix) {
   if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, surface, &rect, clip);
   const C2dRenderContext& context = pdev->transform;
   if (!IsPlainFill(context, surface, rect, clip)) return FillPicture(pdev, surface, rect, clip, colour, mix);

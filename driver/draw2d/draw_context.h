@@ -6,8 +6,8 @@
 
 struct GammaRamp1024;
 
-// Starts it, with the TransformFlags that the mode's plan gives. FALSE: nothing of the desktop would be seen, or the head
-// doesn't say how it is turned.
+// Starts it, with the TransformFlags that the mode's plan gives. FALSE: nothing of the desktop would be seen, or the
+// head doesn't say how it is turned.
 BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags);
 // When both surfaces have their formats.
 void DrawContextCompare(C2dRenderContext* context);
@@ -16,17 +16,19 @@ void DrawContextTurn(CPdev* pdev);
 // Another output shows the picture, too, and has blanks of its own.
 void DrawContextSetMirror(CPdev* pdev, BOOL on);
 
-// ---- Inside of a C2dOperation -----------------------------------------------------------------------------------------
+// ---- Inside of a C2dOperation ---------------------------------------------------------------------------------------
 
 // Before a drawing: what it is about to change. Null: everything. `keepPending`: changes that were made on the picture
 // itself stay there for now. A null surface is a bitmap, on which nobody looks: but the desktop may be read.
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending);
 // Before a fill: the picture gets the same, in the engine's colour.
-void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix);
+void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
+                     uint32_t mix);
 // Copies what has changed.
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
 
-// A drawing that is made once more, on the picture: that costs less than a copy. It begins behind the bind of its target.
+// A drawing that is made once more, on the picture: that costs less than a copy. It begins behind the bind of its
+// target.
 //
 //   CPictureDrawing picture(pdev, target, mix);
 //   if (picture) picture.ForParts(rect, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
@@ -57,14 +59,17 @@ class CPictureDrawing {
       return true;
     };
     if (IsComplex(clip)) ForClipRects(clip, visible, drawPart);
-    else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(visible, clip->rclBounds, &visible)) drawPart(visible);
+    else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(visible, clip->rclBounds, &visible))
+      drawPart(visible);
   }
 
   // Something couldn't be drawn there.
   void LeaveToCopy() { isWhole_ = false; }
 
   // A colour of the drawing, as the picture has it there.
-  uint32_t ColourFor(uint32_t colour, const GammaRamp1024* ramps) const { return isDeep_ ? Deepened(colour, ramps) : colour; }
+  uint32_t ColourFor(uint32_t colour, const GammaRamp1024* ramps) const {
+    return isDeep_ ? Deepened(colour, ramps) : colour;
+  }
   RECTL Mapped(RECTL part) const {
     if (pdev_->transform.flags & kTransformMoves) Transform2dRect(pdev_->transform, &part, nullptr, FALSE);
     return part;
@@ -82,14 +87,14 @@ class CPictureDrawing {
   bool hasWindow_ = false, hasRegions_ = false, isDeep_ = false, isWhole_ = true;
 };
 
-// ---- Twenty times in a second -----------------------------------------------------------------------------------------
+// ---- Twenty times in a second ---------------------------------------------------------------------------------------
 
 // Copies what was put off.
 void DrawContextFlushDeferred(CPdev* pdev);
 
 // ---- Copies, inside a C2dOperation: to the picture, or back from it with `targetIsDisplayed` ---------
-// `rect` of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: in mirror mode this copy
-// waits for the beam.
+// `rect` of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: in mirror mode this
+// copy waits for the beam.
 void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset,
                          BOOL isFirst);
 // From a source that is too large to be a texture.

@@ -66,7 +66,8 @@ BOOL EngineChannelLoadPattern(CEngineChannelB* channel, const ColourBrush* brush
   DevSurfaceUnmap(channel);
 
   // Fills that are under way still read the old brush.
-  constexpr uint32_t kCopyInside = kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 3 << kControlTargetShift;
+  constexpr uint32_t kCopyInside =
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 3 << kControlTargetShift;
   CPrimaryDmaBuffer* ring = channel->pdev->commandRing;
   uint32_t* at = ring->Reserve(12);
   const uint32_t serial = NextFenceSerial(ring->shared);

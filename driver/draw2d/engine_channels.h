@@ -15,8 +15,8 @@ class CEngineMemory : public CDevSurface {
   void LayOut(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind);
 };
 
-// Colour brushes. The engine fills with the top left cell of a small surface; the others take new brushes while it still
-// fills with older ones.
+// Colour brushes. The engine fills with the top left cell of a small surface; the others take new brushes while it
+// still fills with older ones.
 //
 //   if (brush->serial != channel->loadedSerial && !EngineChannelLoadPattern(channel, brush)) return FALSE;
 //   ... {kPktSurface3, kPktSurface3 + 1, kPktSource}: channel->EngineAddress(), channel->layout.widthFormat, 0 ...

@@ -29,7 +29,9 @@ void FillLongSpans(CPdev* pdev, uint32_t size, uint32_t position);
 inline uint32_t SizeOf(const RECTL& rect) {
   return static_cast<uint32_t>(rect.bottom - rect.top) << 16 | static_cast<uint32_t>(rect.right - rect.left);
 }
-inline uint32_t PositionOf(const RECTL& rect) { return static_cast<uint32_t>(rect.top) << 16 | static_cast<uint32_t>(rect.left); }
+inline uint32_t PositionOf(const RECTL& rect) {
+  return static_cast<uint32_t>(rect.top) << 16 | static_cast<uint32_t>(rect.left);
+}
 inline bool IsStripFill(const CPdev* pdev, uint32_t size) { return FillsInStrips(pdev) && size >= 2u << 16; }
 
 // Drawing that reads the target has to see all earlier drawing first.

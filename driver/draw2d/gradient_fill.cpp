@@ -26,10 +26,13 @@ constexpr uint32_t ChannelBits(uint32_t channel) {
   const uint32_t part = channel * 0x10101, zeros = __builtin_clz(part);  // of 2^32
   return ((125 - zeros) << 23) + (part << zeros >> 8);
 }
-static_assert(ChannelBits(0xFF00) == 0x3F800000 && ChannelBits(0x8000) == 0x3F008080 && ChannelBits(0xFFFF) == 0x3F808000);
+static_assert(ChannelBits(0xFF00) == 0x3F800000 && ChannelBits(0x8000) == 0x3F008080 &&
+              ChannelBits(0xFFFF) == 0x3F808000);
 
 struct Shade { uint32_t red, green, blue; };
-Shade ShadeOf(const TRIVERTEX& vertex) { return {ChannelBits(vertex.Red), ChannelBits(vertex.Green), ChannelBits(vertex.Blue)}; }
+Shade ShadeOf(const TRIVERTEX& vertex) {
+  return {ChannelBits(vertex.Red), ChannelBits(vertex.Green), ChannelBits(vertex.Blue)};
+}
 
 uint32_t* PutShadedRectangle(uint32_t* at, const TRIVERTEX& p, const TRIVERTEX& q, bool isHorizontal) {
   const bool isOrdered = isHorizontal ? p.x < q.x : p.y < q.y;
@@ -43,7 +46,8 @@ uint32_t* PutShadedRectangle(uint32_t* at, const TRIVERTEX& p, const TRIVERTEX& 
   const uint32_t top = FloatBits(rect.top), bottom = FloatBits(rect.bottom);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, first.blue, first.green, first.red);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, left);
-  at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, across.blue, across.green, across.red);
+  at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, across.blue, across.green,
+                                                                              across.red);
   at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, right);
   at = PutPacket<kPktVertex0 + 2, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, down.blue, down.green, down.red);
   return PutPacket<kPktVertex0 + 2, kPktVertexZ, kPktVertexYLast, kPktVertexX>(at, kFloatOne, 0, bottom, left);
@@ -61,11 +65,13 @@ bool FindBounds(const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, RE
     take(vertices[mesh[i].upperLeft]);
     take(vertices[mesh[i].lowerRight]);
   }
-  return bounds->left >= -kFarthest && bounds->top >= -kFarthest && bounds->right < kFarthest && bounds->bottom < kFarthest;
+  return bounds->left >= -kFarthest && bounds->top >= -kFarthest && bounds->right < kFarthest &&
+         bounds->bottom < kFarthest;
 }
 
 // FALSE: nothing was drawn.
-BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, bool isHorizontal) {
+BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count,
+          bool isHorizontal) {
   CDevSurface* target = DevSurfaceOf(*psoDest);
   CPdev* pdev = target->pdev;
   RECTL bounds;
@@ -88,7 +94,8 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
   BindTarget3d(target);
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   uint32_t* at = PutFence3d(ring->Reserve(kFence3dWords + 5), ring->shared);
-  PutPacket<kPktStageInput, kPktStageOutput, kPktBlend, kPktControl>(at, kTakesVertexColour, kStageTakesTexel, 0, control);
+  PutPacket<kPktStageInput, kPktStageOutput, kPktBlend, kPktControl>(at, kTakesVertexColour, kStageTakesTexel, 0,
+                                                                     control);
   pdev->shared->controlMode = control;
 
   const auto draw = [&](const RECTL& part) {
@@ -96,8 +103,8 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
       ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top),
                                                        PackXY16(part.right, part.bottom));
     for (ULONG i = 0; i < count; ++i) {
-      PutShadedRectangle(ring->Reserve(kShadedRectangleWords), vertices[mesh[i].upperLeft], vertices[mesh[i].lowerRight],
-                         isHorizontal);
+      PutShadedRectangle(ring->Reserve(kShadedRectangleWords), vertices[mesh[i].upperLeft],
+                         vertices[mesh[i].lowerRight], isHorizontal);
     }
     return true;
   };

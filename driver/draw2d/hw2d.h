@@ -39,7 +39,8 @@ class C2dOperation {
   C2dOperation& operator=(const C2dOperation&) = delete;
 
   // Rarely: the device is disabled, the engine draws its pointer, another surface follows, or somebody watches.
-  static constexpr uint32_t kDuties = kPointerDrawn | kDisplayedToo | kDisabled2d | kWindowsWatched;  // of C2dHwContext::flags
+  static constexpr uint32_t kDuties =
+      kPointerDrawn | kDisplayedToo | kDisabled2d | kWindowsWatched;  // of C2dHwContext::flags
   bool HasDuties() const { return (pdev_->context2d.flags & kDuties) != 0; }
   bool IsDisabled() const { return !pdev_->enabled; }
   // Somebody wants to know where it draws: now, or at its end.

@@ -18,7 +18,7 @@ constexpr LONG kReach = 8192;  // pixels from the corner, to which the engine's 
 constexpr ULONG kNoSolidColour = 0xFFFFFFFF;
 constexpr uint32_t kWholePixels = kControlWholePixels | 1u << 20;
 
-// ---- Points as the engine takes them ----------------------------------------------------------------------------------
+// ---- Points as the engine takes them --------------------------------------------------------------------------------
 
 struct WholePoints {
   static constexpr uint32_t kHeadWords = 5, kPointWords = 1, kRepeatHeader = PacketHeader(kPktDrawDestination);
@@ -61,7 +61,7 @@ struct ExactPoints {
   }
 };
 
-// ---- Paths ------------------------------------------------------------------------------------------------------------
+// ---- Paths ----------------------------------------------------------------------------------------------------------
 
 // Room for `head` words and, behind them, for as many of `*count` points as the chunk still takes.
 uint32_t* ReservePoints(CPrimaryDmaBuffer* ring, uint32_t head, uint32_t pointWords, uint32_t* count) {
@@ -127,7 +127,7 @@ void EmitPath(CPdev* pdev, uint32_t control, uint32_t colour, PATHOBJ* path) {
   }
 }
 
-// ---- Both entries -----------------------------------------------------------------------------------------------------
+// ---- Both entries ---------------------------------------------------------------------------------------------------
 
 struct Ink { uint32_t colour, mix; };
 
@@ -140,8 +140,8 @@ constexpr uint32_t kTransformLies = kTransformTurns | kTransformFlipX | kTransfo
 
 // The same lines on the picture that shows the desktop.
 template <class Draw>
-[[gnu::noinline]] void DrawOnPicture(CDevSurface* surface, const RECTL& bounds, CLIPOBJ* clip, const Ink& ink, bool isStraight,
-                                     Draw draw) {
+[[gnu::noinline]] void DrawOnPicture(CDevSurface* surface, const RECTL& bounds, CLIPOBJ* clip, const Ink& ink,
+                                     bool isStraight, Draw draw) {
   CPdev* pdev = surface->pdev;
   const C2dRenderContext& context = pdev->transform;
   const bool isTurned = context.flags & kTransformLies;
@@ -159,8 +159,8 @@ template <class Draw>
 }
 
 // Calls draw(pdev, control, colour, turned) for each part of the target that the clip leaves, as an operation of the 2D
-// engine. `isStraight`: the lines may be drawn on a picture that is turned. FALSE: the engine can't reach the surface, and
-// nothing was drawn.
+// engine. `isStraight`: the lines may be drawn on a picture that is turned. FALSE: the engine can't reach the surface,
+// and nothing was drawn.
 template <class Exclude, class Draw>
 BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, const Ink& ink, bool isStraight, Exclude exclude,
                  Draw draw) {
@@ -223,7 +223,8 @@ RECTL BoundsOf(const RECTFX& path, const LINEATTRS& line) {
   if (line.fl & LA_GEOMETRIC) {
     // Caps are no farther away than the line is wide; joins can be.
     beside = Ceiling(std::bit_cast<uint32_t>(line.elWidth));
-    if (line.iJoin == JOIN_MITER) beside = std::max(beside, beside * Ceiling(std::bit_cast<uint32_t>(line.eMiterLimit)) / 2);
+    if (line.iJoin == JOIN_MITER)
+      beside = std::max(beside, beside * Ceiling(std::bit_cast<uint32_t>(line.eMiterLimit)) / 2);
   }
   return {(path.xLeft >> 4) - beside, (path.yTop >> 4) - beside, ((path.xRight + 30) >> 4) + beside,
           ((path.yBottom + 30) >> 4) + beside};
@@ -256,7 +257,8 @@ BOOL DDICALL DrvLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG 
                        MIX mix) {
   CDevSurface* surface = DevSurfaceOf(pso);
   const auto isInReach = [](LONG at) { return at >= -kReach && at < kReach - 1; };
-  if (surface && isInReach(x1) && isInReach(y1) && isInReach(x2) && isInReach(y2) && pbo->iSolidColor != kNoSolidColour) {
+  if (surface && isInReach(x1) && isInReach(y1) && isInReach(x2) && isInReach(y2) &&
+      pbo->iSolidColor != kNoSolidColour) {
     const RECTL bounds = {std::min(x1, x2), std::min(y1, y2), std::max(x1, x2) + 1, std::max(y1, y2) + 1};
     const Ink ink = InkFor(surface, pbo, mix);
     const auto exclude = [&](CPdev* pdev, CDevSurface* target) { SwCursorExclude(pdev, target, &bounds); };

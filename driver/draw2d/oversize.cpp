@@ -107,7 +107,7 @@ bool CanBeTiled(const CDevSurface* target, const CDevSurface* source) {
 
 enum class Tiled { Done, Failed, NotTaken };
 
-// ---- Without a source: draw(tile, part, corner) for each part that the clip leaves of a tile ---------------------------
+// ---- Without a source: draw(tile, part, corner) for each part that the clip leaves of a tile ------------------------
 
 template <class Draw>
 Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
@@ -137,11 +137,12 @@ Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
   return result;
 }
 
-// ---- With one: strips that lie in one tile of both --------------------------------------------------------------------
+// ---- With one: strips that lie in one tile of both ------------------------------------------------------------------
 
 // Cuts [start, end) where a tile of either begins; `distance`: from the target to the source. Calls strip(from, to).
 template <class Strip>
-void ForStrips(LONG start, LONG end, LONG distance, bool targetHasTiles, bool sourceHasTiles, bool isBackward, Strip strip) {
+void ForStrips(LONG start, LONG end, LONG distance, bool targetHasTiles, bool sourceHasTiles, bool isBackward,
+               Strip strip) {
   while (start < end) {
     LONG first = start, last = end;
     const auto cut = [&](LONG offset) {
@@ -182,21 +183,23 @@ Tiled TiledOpRunDst(SURFOBJ* psoDst, SURFOBJ* psoSrc, const RECTL& rect, POINTL 
                           : isUpward ? (isLeftward ? CD_LEFTUP : CD_RIGHTUP)
                                      : (isLeftward ? CD_LEFTDOWN : CD_RIGHTDOWN);
       ForStrips(visible.top, visible.bottom, dy, to.IsTiled(), read.IsTiled(), isUpward, [&](LONG top, LONG bottom) {
-        ForStrips(visible.left, visible.right, dx, to.IsTiled(), read.IsTiled(), isLeftward, [&](LONG left, LONG right) {
-          const POINTL corner = to.MoveTo({left, top}, psoDst->sizlBitmap);
-          const POINTL readCorner = read.MoveTo({left + dx, top + dy}, psoSrc->sizlBitmap);
-          // Inside of one tile the copy has to see that its sides overlap.
-          const bool isOneTile = isInside && corner.x == readCorner.x && corner.y == readCorner.y;
-          const auto drawPart = [&](RECTL part) {
-            const POINTL start = {part.left + dx - readCorner.x, part.top + dy - readCorner.y};
-            RectOffset(&part, -corner.x, -corner.y);
-            if (!draw(to.object, isOneTile ? to.object : read.object, part, start, corner)) result = Tiled::Failed;
-            return true;
-          };
-          const RECTL strip = {left, top, right, bottom};
-          if (IsComplex(clip)) ForClipRects(clip, strip, drawPart, order);
-          else drawPart(strip);
-        });
+        ForStrips(visible.left, visible.right, dx, to.IsTiled(), read.IsTiled(), isLeftward,
+                  [&](LONG left, LONG right) {
+                    const POINTL corner = to.MoveTo({left, top}, psoDst->sizlBitmap);
+                    const POINTL readCorner = read.MoveTo({left + dx, top + dy}, psoSrc->sizlBitmap);
+                    // Inside of one tile the copy has to see that its sides overlap.
+                    const bool isOneTile = isInside && corner.x == readCorner.x && corner.y == readCorner.y;
+                    const auto drawPart = [&](RECTL part) {
+                      const POINTL start = {part.left + dx - readCorner.x, part.top + dy - readCorner.y};
+                      RectOffset(&part, -corner.x, -corner.y);
+                      if (!draw(to.object, isOneTile ? to.object : read.object, part, start, corner))
+                        result = Tiled::Failed;
+                      return true;
+                    };
+                    const RECTL strip = {left, top, right, bottom};
+                    if (IsComplex(clip)) ForClipRects(clip, strip, drawPart, order);
+                    else drawPart(strip);
+                  });
       });
     }
   }
@@ -204,7 +207,7 @@ Tiled TiledOpRunDst(SURFOBJ* psoDst, SURFOBJ* psoSrc, const RECTL& rect, POINTL 
   return result;
 }
 
-// ---- What belongs to a call --------------------------------------------------------------------------------------------
+// ---- What belongs to a call -----------------------------------------------------------------------------------------
 
 // What the graphics engine gives is moved where it is, and back.
 class CMovedString {
@@ -293,7 +296,8 @@ POINTL Moved(const POINTL* origin, POINTL corner) {
 }
 
 bool IsSameSize(const RECTL& a, const RECTL& b) {
-  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top && a.left < a.right && a.top < a.bottom;
+  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top && a.left < a.right &&
+         a.top < a.bottom;
 }
 
 RECTL At(const RECTL& size, POINTL start) {
@@ -302,7 +306,7 @@ RECTL At(const RECTL& size, POINTL start) {
 
 }  // namespace
 
-// ---- Entries ----------------------------------------------------------------------------------------------------------
+// ---- Entries --------------------------------------------------------------------------------------------------------
 
 BOOL DDICALL OversizeBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                             RECTL* prclTrg, POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush,
@@ -372,7 +376,8 @@ BOOL DDICALL OversizeAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco,
 
 BOOL DDICALL OversizeTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra,
                              RECTL* prclOpaque, BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix) {
-  if (!IsOversize(pso)) return DrvTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix);
+  if (!IsOversize(pso))
+    return DrvTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix);
   Tiled done = Tiled::NotTaken;
   const CTileClip clip;
   if (clip && (pstro->pgp || !pstro->cGlyphs) && !prclExtra) {
@@ -405,7 +410,8 @@ BOOL DDICALL OversizeStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMO
     done = TiledOpRunBlt(pso, bounds, pco, [&](SURFOBJ* to, const RECTL& part, POINTL corner) {
       POINTL origin = Moved(pptlBrushOrg, corner);
       const auto stroke = [&](PATHOBJ* moved) {
-        return moved && DrvStrokePath(to, moved, clip.To(part), pxo, pbo, pptlBrushOrg ? &origin : nullptr, plineattrs, mix);
+        return moved &&
+               DrvStrokePath(to, moved, clip.To(part), pxo, pbo, pptlBrushOrg ? &origin : nullptr, plineattrs, mix);
       };
       return corner.x | corner.y ? stroke(CPathCopy(ppo, corner).Get()) : stroke(ppo);
     });

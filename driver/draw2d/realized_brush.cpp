@@ -78,7 +78,7 @@ BOOL DDICALL DrvRealizeBrush(BRUSHOBJ* pbo, SURFOBJ* psoTarget, SURFOBJ* psoPatt
                                                : RealizeColour(pbo, target->pdev, psoPattern, pxlo);
 }
 
-// ---- Filling ----------------------------------------------------------------------------------------------------------
+// ---- Filling --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -96,8 +96,8 @@ BOOL MonoBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* orig
   BindTarget(surface);
   if (mix != kMixCopy) Synchronise(ring);
   ring->Emit<kPktBackColour, kPktPatternRows0, kPktPatternRows4>(backColour, rows[0], rows[1]);
-  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kControlMonoPattern | PatternOffset(origin), colour,
-                rect);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kControlMonoPattern | PatternOffset(origin),
+                colour, rect);
   ring->MarkedKick();
   return TRUE;
 }

@@ -1,5 +1,6 @@
-// Rectangles of the 3D engine, where 2D drawing needs what only that one can: scaled, turned, blended and shaded pixels.
-// Its targets lie in slot 0. Whoever needs memory gets it before he sets the engine's state: an eviction draws, too.
+// Rectangles of the 3D engine, where 2D drawing needs what only that one can: scaled, turned, blended and shaded
+// pixels. Its targets lie in slot 0. Whoever needs memory gets it before he sets the engine's state: an eviction draws,
+// too.
 #pragma once
 
 #include <algorithm>
@@ -27,7 +28,8 @@ constexpr uint32_t FractionBits(uint32_t part, uint32_t whole) {
   const uint32_t first = ((part << shift) - whole) << 18, second = first % whole << 6;
   return ((127 - shift) << 23) + (((first / whole << 6 | second / whole) + 1) >> 1);
 }
-static_assert(FractionBits(1, 1) == 0x3F800000 && FractionBits(1, 3) == 0x3EAAAAAB && FractionBits(16382, 16383) == 0x3F7FFC00);
+static_assert(FractionBits(1, 1) == 0x3F800000 && FractionBits(1, 3) == 0x3EAAAAAB &&
+              FractionBits(16382, 16383) == 0x3F7FFC00);
 
 inline constexpr uint32_t kFloatOne = 0x3F800000;
 
@@ -59,7 +61,8 @@ void ForTiles(LONG start, LONG end, LONG side, bool isBackward, Visit visit) {
 
 // Where a column and a row at which tiles begin lie in the surface's memory: it has its pixels in columns of tiles.
 inline uint32_t TileOffset(const CDevSurface* surface, POINTL at) {
-  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
+  const uint32_t rows = SurfaceHeightAlignment(surface->layout),
+                 width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
   return (at.x * rows + at.y * width) * surface->bytesPerPixel;
 }
 
@@ -69,7 +72,8 @@ struct TexturePoint { uint32_t s, t; };
 // Three corners: top left, top right, bottom left. The last one draws.
 inline constexpr uint32_t kTexturedRectangleWords = 30;
 inline uint32_t* PutTexturedRectangle(uint32_t* at, const RECTL& to, const TexturePoint (&from)[3]) {
-  const uint32_t left = FloatBits(to.left), top = FloatBits(to.top), right = FloatBits(to.right), bottom = FloatBits(to.bottom);
+  const uint32_t left = FloatBits(to.left), top = FloatBits(to.top), right = FloatBits(to.right),
+                 bottom = FloatBits(to.bottom);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture>(at, 0, 0, from[0].t, from[0].s);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, left);
   at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexTexture>(at, 0, 0, from[1].t, from[1].s);

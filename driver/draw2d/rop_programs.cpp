@@ -57,7 +57,8 @@ struct Search {
         if (first.steps < targets[target].steps) targets[target] = first;
         if (first.steps == kMostSteps) continue;
         for (const auto& second : readable) {
-          if (second.image == RopImage::Source || second.image == from.image || (second.image == RopImage::Temporary && !before.steps))
+          if (second.image == RopImage::Source || second.image == from.image ||
+              (second.image == RopImage::Temporary && !before.steps))
             continue;
           for (uint8_t last = 0; last < 16; ++last)
             Add(&targets[Combine(last, second.rop, target)], first, {RopImage::Target, second.image, last});

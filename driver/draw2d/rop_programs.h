@@ -1,5 +1,5 @@
-// Blits of pattern, source and target together. The engine combines two of them at a time, so these take several steps by
-// way of a temporary surface.
+// Blits of pattern, source and target together. The engine combines two of them at a time, so these take several steps
+// by way of a temporary surface.
 #pragma once
 
 #include <array>

@@ -86,5 +86,7 @@ ULONG DDICALL DrvSaveScreenBits(SURFOBJ* pso, ULONG iMode, ULONG ident, RECTL* p
   SURFOBJ picture = ObjectOf(displayed);
   if (iMode == SS_RESTORE) return Restore(pdev, pso, &picture, parts);
   // In mirror mode the picture is behind.
-  return iMode == SS_SAVE && !context.mirror && Save(pdev, pso, &picture, parts) ? reinterpret_cast<ULONG>(pdev->draw2d->savedScreen) : 0;
+  return iMode == SS_SAVE && !context.mirror && Save(pdev, pso, &picture, parts)
+             ? reinterpret_cast<ULONG>(pdev->draw2d->savedScreen)
+             : 0;
 }

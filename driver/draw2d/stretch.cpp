@@ -1,5 +1,5 @@
-// Pictures that are drawn larger or smaller. On a desktop that is shown doubled, pixels of the shown surface are twice as
-// large already: what is enlarged from the desktop by two, or reduced onto it, is a plain copy there.
+// Pictures that are drawn larger or smaller. On a desktop that is shown doubled, pixels of the shown surface are twice
+// as large already: what is enlarged from the desktop by two, or reduced onto it, is a plain copy there.
 #include "driver/core/entries.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
@@ -14,7 +14,8 @@ bool IsTwice(const RECTL& large, const RECTL& small) {
 }
 
 // FALSE: that's no such call, or it can't be drawn like that.
-BOOL CopyDoubled(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, const RECTL& to, const RECTL& from, ROP4 rop4) {
+BOOL CopyDoubled(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, const RECTL& to, const RECTL& from,
+                 ROP4 rop4) {
   CDevSurface *target = DevSurfaceOf(psoDest), *source = DevSurfaceOf(psoSrc);
   if (!target && !source) return FALSE;
   CPdev* pdev = (source ? source : target)->pdev;
@@ -41,7 +42,8 @@ BOOL CopyDoubled(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo
     POINTL start = {from.left + 2 * (part.left - to.left), from.top + 2 * (part.top - to.top)};
     const BOOL isDone = CopyBitsEngine(&shown, psoSrc, nullptr, pxlo, &rect, &start, state);
     isBegun |= isDone != FALSE;
-    return isDone || (isBegun && rop4 != kSourceCopy);  // only a plain copy can be drawn once more over a part of itself
+    return isDone ||
+           (isBegun && rop4 != kSourceCopy);  // only a plain copy can be drawn once more over a part of itself
   };
   return IsComplex(pco) ? ForClipRects(pco, visible, copy) : copy(visible);
 }
@@ -55,7 +57,8 @@ bool IsPlain(const SURFOBJ* psoMask, const COLORADJUSTMENT* pca, ULONG iMode) {
 BOOL DDICALL DrvStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
                            ULONG iMode) {
-  if (IsPlain(psoMask, pca, iMode) && CopyDoubled(psoDest, psoSrc, pco, pxlo, *prclDest, *prclSrc, kSourceCopy)) return TRUE;
+  if (IsPlain(psoMask, pca, iMode) && CopyDoubled(psoDest, psoSrc, pco, pxlo, *prclDest, *prclSrc, kSourceCopy))
+    return TRUE;
   return DdiCallExecute(
       DdiStretchBlt(psoDest, psoSrc, psoMask, pco, pxlo, pca, pptlHTOrg, prclDest, prclSrc, pptlMask, iMode));
 }

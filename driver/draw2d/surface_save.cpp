@@ -12,7 +12,9 @@ constexpr KeptSurface kSurfaceOfSlot[] = {kKeptBack,           kKeptThird,      
                                           kKeptSecondFilmBack, kKeptSecondEyeBack, kKeptSecondEyeDepth};
 static_assert(std::size(kSurfaceOfSlot) == sizeof(CSurfaceSaveRecord::slots) / sizeof(SurfaceSaveSlot));
 
-uint32_t RowBytes(const SurfaceSaveSlot& slot) { return static_cast<uint32_t>(uint64_t{slot.width} * slot.bitsPerPixel / 8); }
+uint32_t RowBytes(const SurfaceSaveSlot& slot) {
+  return static_cast<uint32_t>(uint64_t{slot.width} * slot.bitsPerPixel / 8);
+}
 
 void Clear(SurfaceSaveSlot* slot) {
   DevFree(slot->pixels);
@@ -39,7 +41,8 @@ BOOL SurfaceSaveSlotCapture(SurfaceSaveSlot* slot, CSurface* surface) {
     if (auto* pixels = static_cast<uint8_t*>(DevAlloc(static_cast<uint32_t>(bytes)))) {
       *slot = taken;
       slot->pixels = pixels;
-      for (uint32_t y = 0; y < slot->height; ++y) MemCopyBytes(pixels + y * row, from + y * SurfaceGetPitch(surface), row);
+      for (uint32_t y = 0; y < slot->height; ++y)
+        MemCopyBytes(pixels + y * row, from + y * SurfaceGetPitch(surface), row);
     }
   }
   SurfaceUnlock(surface);

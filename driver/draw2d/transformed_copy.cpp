@@ -1,4 +1,5 @@
-// Brings what was drawn on the desktop to the picture that shows it, or back: turned, mirrored, doubled, in other colours.
+// Brings what was drawn on the desktop to the picture that shows it, or back: turned, mirrored, doubled, in other
+// colours.
 #include <algorithm>
 
 #include "driver/core/lent_lock.h"
@@ -25,7 +26,12 @@ bool FollowsBeam(const C2dRenderContext& context) {
 class CTransformedCopy {
  public:
   CTransformedCopy(CPdev* pdev, CDevSurface* target, CDevSurface* source, POINTL offset)
-      : pdev_(pdev), ring_(pdev->commandRing), context_(pdev->transform), target_(target), source_(source), offset_(offset) {
+      : pdev_(pdev),
+        ring_(pdev->commandRing),
+        context_(pdev->transform),
+        target_(target),
+        source_(source),
+        offset_(offset) {
     turn_ = context_.flags & kTransformTurns;
     if (context_.targetIsDisplayed && turn_ & (kTransformQuarter | kTransformThreeQuarters))
       turn_ ^= kTransformQuarter | kTransformThreeQuarters;
@@ -59,8 +65,8 @@ void CTransformedCopy::SetUp(const HeadRegion* region) {
   if (region) {
     // Each table has one colour, and nothing in the places of the others.
     const auto table = [&]<uint8_t unit>(uint32_t control, const LookupTable* from) {
-      ring_->Emit<unit, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(control, from->enginePlacement, from->layout.widthFormat,
-                                                                         from->layout.heightDepth);
+      ring_->Emit<unit, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(
+          control, from->enginePlacement, from->layout.widthFormat, from->layout.heightDepth);
     };
     table.operator()<kPktUnitControl + 3>(0x800108, region->red);
     table.operator()<kPktUnitControl + 2>(0x880104, region->green);
@@ -77,14 +83,16 @@ void CTransformedCopy::SetUp(const HeadRegion* region) {
   else
     ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(input << 5 | input,
                                                                                              kStageTakesTexel, 0, 0);
-  ring_->Emit<kPktUnitControl, kPktUnitLayout, kPktUnitHeight>(unit_, TextureLayout(source_), source_->layout.heightDepth);
+  ring_->Emit<kPktUnitControl, kPktUnitLayout, kPktUnitHeight>(unit_, TextureLayout(source_),
+                                                               source_->layout.heightDepth);
 }
 
 void CTransformedCopy::Close(bool hasTables) {
   if (hasTables) {
     ring_->Emit<kPktSpacer>(0);
     ring_->Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kUnit0Off, 0, 0, 0);
-    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x82, kStageTakesTexel, 0x84, kStageTakesTexel);
+    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x82, kStageTakesTexel, 0x84,
+                                                                                  kStageTakesTexel);
   } else {
     ring_->Emit<kPktSpacer, kPktUnitControl, kPktUnitControl + 1>(0, kUnit0Off, 0);
   }
@@ -98,8 +106,9 @@ void CTransformedCopy::Draw(const RECTL& rect, BOOL isFirst) {
   const bool isUpward = turn_ & (kTransformHalf | kTransformQuarter);
   if (IsSideways()) {
     ForTiles(rect.left, rect.right, tile.cx, isLeftward, [&](LONG left, LONG right, bool) {
-      ForTiles(rect.top, rect.bottom, tile.cy, isUpward,
-               [&](LONG top, LONG bottom, bool isStart) { DrawContextCopyTile({left, top, right, bottom}, tile, isStart); });
+      ForTiles(rect.top, rect.bottom, tile.cy, isUpward, [&](LONG top, LONG bottom, bool isStart) {
+        DrawContextCopyTile({left, top, right, bottom}, tile, isStart);
+      });
     });
   } else {
     ForTiles(rect.top, rect.bottom, tile.cy, isUpward, [&](LONG top, LONG bottom, bool) {
@@ -119,8 +128,10 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
   to = RectMoved(to, -target_->window.x, -target_->window.y);
 
   const SurfaceLayout& layout = source_->layout;
-  uint32_t s0 = FractionBits(rect.left - origin.x, layout.Width()), s1 = FractionBits(rect.right - origin.x, layout.Width());
-  uint32_t t0 = FractionBits(rect.top - origin.y, layout.Height()), t1 = FractionBits(rect.bottom - origin.y, layout.Height());
+  uint32_t s0 = FractionBits(rect.left - origin.x, layout.Width()),
+           s1 = FractionBits(rect.right - origin.x, layout.Width());
+  uint32_t t0 = FractionBits(rect.top - origin.y, layout.Height()),
+           t1 = FractionBits(rect.bottom - origin.y, layout.Height());
   // Which edges of the source lie left and right, and at the top and the bottom.
   const bool isMirroredX = context_.flags & kTransformFlipX, isMirroredY = context_.flags & kTransformFlipY;
   if (IsSideways() ? isMirroredY : isMirroredX) std::swap(s0, s1);
@@ -180,7 +191,8 @@ void CTransformedCopy::DdWaitRasterClear(const RECTL& to) {
 
 }  // namespace
 
-void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset, BOOL isFirst) {
+void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset,
+                         BOOL isFirst) {
   // Tables say how the desktop's colours are shown. What was drawn on the picture has been through them.
   const bool hasTables = pdev->headLuts && pdev->headLuts->valid && !pdev->transform.targetIsDisplayed;
   if (hasTables && !HeadRegionBegin(pdev->headLuts, &rect, &offset)) return;
@@ -215,7 +227,8 @@ void FetchPiece(CPdev* pdev, CDevSurface* source, const CDevSurface& between, PO
   }
   source->block->lastUse = kUnfencedUse;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
-  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktControl>(between.EngineAddress(), between.layout.widthFormat, kControlFence);
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktControl>(between.EngineAddress(), between.layout.widthFormat,
+                                                          kControlFence);
   ring->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
       kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | SourceSlotOf(source),
       PackXY16(from.x - source->window.x, from.y - source->window.y), 0, PackXY16(size.cx, size.cy));

@@ -8,8 +8,8 @@ namespace {
 
 constexpr uint32_t kMostColours = 256;
 
-// The engine compares pixels as they arrive, where other indexes may have the same colour. So one index gets a pixel that
-// no other has.
+// The engine compares pixels as they arrive, where other indexes may have the same colour. So one index gets a pixel
+// that no other has.
 class CKeyedColours {
  public:
   CKeyedColours(const XLATEOBJ* pxlo, ULONG index, ULONG targetFormat) : translation(*pxlo) {
@@ -38,7 +38,8 @@ class CKeyedColours {
 };
 
 // FALSE: not by the engine.
-BOOL CopyKeyed(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, RECTL* prclSrc, ULONG key) {
+BOOL CopyKeyed(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, RECTL* prclSrc,
+               ULONG key) {
   POINTL from = {prclSrc->left, prclSrc->top};
   const ULONG format = DevSurfaceOf(psoDst)->format;
   return CopyBitsEngine(psoDst, psoSrc, pco, pxlo, prclDst, &from, {kSourceCopy, TRUE, WidenPixel(format, key)});

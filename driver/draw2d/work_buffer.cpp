@@ -36,7 +36,7 @@ bool IsUncached(const CWorkBuffer2d* buffer, const MiniportShared* shared) {
   return buffer->kind == WorkBufferKind::BusDownload && HasNonLocalAlone(shared);
 }
 
-// ---- Rings ------------------------------------------------------------------------------------------------------------
+// ---- Rings ----------------------------------------------------------------------------------------------------------
 
 CWorkBuffer2d::CWorkBuffer2d(const CPdev* pdev, WorkBufferKind kind, uint32_t bytes) : kind(kind), size(bytes) {
   const Place& place = kPlaces[static_cast<uint32_t>(kind)];
@@ -91,7 +91,8 @@ namespace {
 // The ring begins anew: what the engine has read of it ahead is no longer true.
 void RestartRing(CPrimaryDmaBuffer* ring) {
   MiniportShared* shared = ring->shared;
-  if (!(shared->capabilities & kCapLocalRings)) return ring->Emit<kPktControl, kPktControl>(kControlFenceVariant, shared->controlMode);
+  if (!(shared->capabilities & kCapLocalRings))
+    return ring->Emit<kPktControl, kPktControl>(kControlFenceVariant, shared->controlMode);
   uint32_t* at = ring->Reserve(kFence3dWords + 2);
   PutPacket<kPktControl>(PutFence3d(at, shared), shared->controlMode);
 }
@@ -114,7 +115,7 @@ uint8_t* WorkRingOpen(CWorkBuffer2d* buffer, CPrimaryDmaBuffer* ring, uint32_t b
   return memory + start;
 }
 
-// ---- Rings as images --------------------------------------------------------------------------------------------------
+// ---- Rings as images ------------------------------------------------------------------------------------------------
 
 uint32_t CEngineChannelC::AllocateMemory(CVidMemLayout* memory) {
   if (buffer->kind == WorkBufferKind::None || allocated) return allocated;
@@ -150,7 +151,7 @@ void CEngineChannelC::FreeMemory() {
   if (!IsShared(buffer->kind)) buffer->FreeMemory();
 }
 
-// ---- Colour tables ----------------------------------------------------------------------------------------------------
+// ---- Colour tables --------------------------------------------------------------------------------------------------
 
 CEngineChannelA::CEngineChannelA(CPdev* pdev) { LayOut(pdev, 64, 8, Tiling::Target); }
 
@@ -173,7 +174,8 @@ namespace {
 // Whether the second ring has memory, and that in the surface's half or in the other one.
 bool HasSecondRing(const CDevSurface* surface, bool isFar) {
   const CWorkBuffer2d* second = surface->pdev->draw2d->workImages[1]->buffer;
-  return second->block && ((second->EngineAddress() ^ surface->EngineAddress()) & kSecondMemory) == (isFar ? kSecondMemory : 0);
+  return second->block &&
+         ((second->EngineAddress() ^ surface->EngineAddress()) & kSecondMemory) == (isFar ? kSecondMemory : 0);
 }
 
 }  // namespace
@@ -202,12 +204,14 @@ BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {
   // A ring may serve devices of different depths.
   SurfaceLayout source = buffer->layout;
   LayoutSetWidthFormat(&source, source.Width(), Tiling::Buffer, channel->layout.Format(), 0);
-  constexpr uint32_t kCopy = kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 2 << kControlTargetShift;
+  constexpr uint32_t kCopy =
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 2 << kControlTargetShift;
   uint32_t* at = ring->Reserve(13);
   const uint32_t serial = NextFenceSerial(ring->shared);
   at = PutPacket<kPktSurface3, kPktSurface3 + 1, kPktSurface2, kPktSurface2 + 1>(
       at, buffer->EngineAddress(), source.widthFormat, channel->EngineAddress(), channel->layout.widthFormat);
-  at = PutPacket<kPktControl, kPktSource, kPktDestination, kPktDraw>(at, kCopy, buffer->last->start / bytes, 0, rows << 16 | kAcross);
+  at = PutPacket<kPktControl, kPktSource, kPktDestination, kPktDraw>(at, kCopy, buffer->last->start / bytes, 0,
+                                                                     rows << 16 | kAcross);
   PutPacket<kPktColour, kPktFenceTag>(at, 0, serial | kTagWriteBack | kTagNotification);
   ring->MarkedKick();
   channel->pdev->adapter->engine2dState->glyphSource = 0xFFFFFFFF;
@@ -218,7 +222,7 @@ BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {
   return TRUE;
 }
 
-// ---- Modules ----------------------------------------------------------------------------------------------------------
+// ---- Modules --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -260,7 +264,8 @@ void ChooseDownloads(const CPdev* pdev, Wanted (&wanted)[4]) {
 }  // namespace
 
 BOOL EngineChannelsModuleInit(CPdev* pdev) {
-  Wanted wanted[4] = {{WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}};
+  Wanted wanted[4] = {
+      {WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}, {WorkBufferKind::None, 0}};
   ChooseUploads(pdev, wanted);
   ChooseDownloads(pdev, wanted);
   for (uint32_t i = 0; i < 4; ++i) {

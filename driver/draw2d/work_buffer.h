@@ -41,7 +41,8 @@ BOOL WorkRingReserve(CWorkBuffer2d* buffer, uint32_t bytes);
 // with DevSurfaceUnmap, and whoever reads them is named in `last`. Null: there is no way now, or never so many.
 uint8_t* WorkRingOpen(CWorkBuffer2d* buffer, CPrimaryDmaBuffer* ring, uint32_t bytes);
 
-// A ring as an image of a width that can change: what the 3D engine reads as a texture, and what downloads are written to.
+// A ring as an image of a width that can change: what the 3D engine reads as a texture, and what downloads are written
+// to.
 class CEngineChannelC final : public CDevSurface {
  public:
   CEngineChannelC(CPdev* pdev, CWorkBuffer2d* buffer) : buffer(buffer) { this->pdev = pdev; }
@@ -51,8 +52,8 @@ class CEngineChannelC final : public CDevSurface {
   CWorkBuffer2d* const buffer;
 };
 
-// The ring for pixels on their way to a surface: the one in the other half of the engine's memory, if there is one. Null:
-// neither has memory.
+// The ring for pixels on their way to a surface: the one in the other half of the engine's memory, if there is one.
+// Null: neither has memory.
 CWorkBuffer2d* UploadRing(const CDevSurface* target);
 
 // The colours that the engine puts in the place of indexes.

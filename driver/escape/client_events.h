@@ -1,5 +1,5 @@
-// Events of utilities that stay mapped until they are given back, their process ends, or the device does. Under the device
-// lock.
+// Events of utilities that stay mapped until they are given back, their process ends, or the device does. Under the
+// device lock.
 #pragma once
 
 #include "driver/core/notify.h"

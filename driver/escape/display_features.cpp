@@ -43,9 +43,10 @@ constexpr Feature kFeatures[] = {
 
 // Words of the adapter status by which the board says that it has a feature.
 struct StatusWord { uint32_t feature, offset; };
-constexpr StatusWord kStatusWords[] = {{kFeatureArrangement, 76}, {kFeatureWide, 56},         {kFeatureWide1, 60},
-                                       {kFeatureSpanning, 48},    {kFeatureSpanning1, 52},    {kFeatureGrid3x1, 64},
-                                       {kFeatureGrid4x1, 68},     {kFeaturePartnerView2, 108}, {kFeaturePartnerView3, 120}};
+constexpr StatusWord kStatusWords[] = {
+    {kFeatureArrangement, 76}, {kFeatureWide, 56},          {kFeatureWide1, 60},
+    {kFeatureSpanning, 48},    {kFeatureSpanning1, 52},     {kFeatureGrid3x1, 64},
+    {kFeatureGrid4x1, 68},     {kFeaturePartnerView2, 108}, {kFeaturePartnerView3, 120}};
 
 // Features that need a head with nothing special about it.
 BOOL LeavesRoom(CPdev* pdev, BOOL gridMayStay) {

@@ -21,7 +21,8 @@ constexpr uint32_t kLayoutChange = 16, kTimingChange = 0x4080;
 BOOL IsChosen(const Feature& feature, const CDisplayHead* head) {
   switch (feature.type) {
     case kConfigWide: return head->parameters.wide.kind == feature.first;
-    case kConfigGrid: return head->parameters.grid.columns == feature.first && head->parameters.grid.rows == feature.second;
+    case kConfigGrid:
+      return head->parameters.grid.columns == feature.first && head->parameters.grid.rows == feature.second;
     default: return TRUE;
   }
 }
@@ -56,7 +57,8 @@ void Finish(CPdev* pdev, CDisplayHead* head, const UtilityReply& reply) {
   if (head->trial) return;
   DisplayHeadSaveOptions(head, TRUE);
   CPdev* own = DisplayHeadPdev(head);
-  if (reply.words[0] && reply.words[1]) DisplayChangeTell(own ? own : pdev, reply.words[1], reply.words[2], reply.words[3]);
+  if (reply.words[0] && reply.words[1])
+    DisplayChangeTell(own ? own : pdev, reply.words[1], reply.words[2], reply.words[3]);
 }
 
 uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -64,7 +66,7 @@ uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityRe
   return kServed;
 }
 
-// ---- State ------------------------------------------------------------------------------------------------------------
+// ---- State ----------------------------------------------------------------------------------------------------------
 
 uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const Feature* feature = FindFeature(request.fields[0]);
@@ -104,9 +106,10 @@ uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
   return kServed;
 }
 
-// ---- Switches ---------------------------------------------------------------------------------------------------------
+// ---- Switches -------------------------------------------------------------------------------------------------------
 
-// The desktop's size without the parts that the edges hide has changed; the configuration that spans the outputs takes it.
+// The desktop's size without the parts that the edges hide has changed; the configuration that spans the outputs takes
+// it.
 void AnswerGaps(CPdev* pdev, CDisplayHead* head, UtilityReply* reply) {
   constexpr uint32_t kSizeAndLayout = kDisplayResize | kDisplayLayoutChanged;
   AnswerDesktop(reply, SizeLessGaps(pdev, head), head->layoutMode.bitsPerPixel, 0);
@@ -213,14 +216,15 @@ uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   CDisplayHead* head = working.Get();
   if (!head) return working.WasRefused() ? uint32_t{kRequestFailed} : uint32_t{kServed};
   if (feature && !SwitchWord(pdev, head, *feature, asked.value, reply) && feature->type != kConfigNone) {
-    if (SwitchType(pdev, head, *feature, asked.value != 0, reply)) SetSingleUse(head, feature->number, asked.value != 0);
+    if (SwitchType(pdev, head, *feature, asked.value != 0, reply))
+      SetSingleUse(head, feature->number, asked.value != 0);
     if (feature->number == kFeaturePartnerDesktop) reply->words[1] = FlagsOfPartner(reply->words[1]);
   }
   Finish(pdev, head, *reply);
   return kServed;
 }
 
-// ---- Parameters -------------------------------------------------------------------------------------------------------
+// ---- Parameters -----------------------------------------------------------------------------------------------------
 
 // What borders are taken away from.
 SIZEL BorderedSize(CPdev* pdev, const CDisplayHead* head) {
@@ -332,7 +336,8 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
     case kFeatureGaps: {
       const ModeRecord& mode = head->layoutMode;
       const SIZEL cell = ModeCellSize(mode);
-      give(0, 1, {static_cast<uint32_t>(cell.cx), static_cast<uint32_t>(cell.cy), mode.bitsPerPixel, mode.refreshInUse});
+      give(0, 1,
+           {static_cast<uint32_t>(cell.cx), static_cast<uint32_t>(cell.cy), mode.bitsPerPixel, mode.refreshInUse});
       struct { uint32_t bit, layout; } const values[] = {
           {1, kLayoutTwoColumns}, {2, kLayoutThreeColumns}, {3, kLayoutFourColumns}, {20, kLayoutSquare}};
       for (uint32_t i = 0; i < std::size(values); ++i) {
@@ -346,7 +351,8 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
   return kServed;
 }
 
-// Puts the values that the mask names into the parameters of the feature's type. The result names those that were taken.
+// Puts the values that the mask names into the parameters of the feature's type. The result names those that were
+// taken.
 uint32_t TakeValues(const FeatureParameters& asked, ConfigParameters* parameters, uint32_t* change) {
   uint32_t taken = 0;
   auto take = [&](uint32_t bit, uint32_t* to, uint32_t value) {
@@ -407,7 +413,8 @@ uint32_t TakeGaps(CPdev* pdev, CDisplayHead* head, const FeatureParameters& aske
       {1, kLayoutTwoColumns}, {2, kLayoutThreeColumns}, {3, kLayoutFourColumns}, {20, kLayoutSquare}};
   uint32_t taken = 0;
   for (const auto& value : values)
-    if (asked.mask >> value.bit & 1 && HeadLayoutValueSet(head, value.layout, asked.values[0])) taken |= 1u << value.bit;
+    if (asked.mask >> value.bit & 1 && HeadLayoutValueSet(head, value.layout, asked.values[0]))
+      taken |= 1u << value.bit;
   if (taken) AnswerGaps(pdev, head, reply);
   return taken;
 }
@@ -521,7 +528,7 @@ uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   return kServed;
 }
 
-// ---- Trial ------------------------------------------------------------------------------------------------------------
+// ---- Trial ----------------------------------------------------------------------------------------------------------
 
 uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Answer {
@@ -549,11 +556,12 @@ uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
   }
   const ModeRecord& mode = head->layoutMode.width ? head->layoutMode : head->currentMode;
   const bool isTurned = mode.rotation & 1;
-  reply->As<Answer>() = {1, isTurned ? mode.height : mode.width, isTurned ? mode.width : mode.height, mode.bitsPerPixel, mode};
+  reply->As<Answer>() = {1, isTurned ? mode.height : mode.width, isTurned ? mode.width : mode.height, mode.bitsPerPixel,
+                         mode};
   return kServed;
 }
 
-// ---- Parameters of an output --------------------------------------------------------------------------------------------
+// ---- Parameters of an output ----------------------------------------------------------------------------------------
 
 // The head's timings become those of the output.
 BOOL ChooseOutput(CPdev* pdev, CDisplayHead* head, uint32_t output) {
@@ -625,7 +633,8 @@ uint32_t TakeTimings(CPdev* pdev, CDisplayHead* head, const OutputParameters& as
 uint32_t TakePreferredMode(CPdev* pdev, CDisplayHead* head, const OutputParameters& asked, UtilityReply* reply) {
   const uint32_t* values = asked.values;
   uint32_t taken = asked.mask & 5;  // what the miniport refuses isn't
-  if (taken & 1 && !head->trial && !MiniportSetHeadParam(pdev, kParameterPreferredMode, asked.which, values[0] == 2)) taken &= ~1u;
+  if (taken & 1 && !head->trial && !MiniportSetHeadParam(pdev, kParameterPreferredMode, asked.which, values[0] == 2))
+    taken &= ~1u;
   if (taken & 4 && !head->trial) {
     const uint32_t question[5] = {asked.which, values[1], values[2], values[4], values[5] & 0xFF};
     uint32_t done = 0;
@@ -654,7 +663,7 @@ uint32_t SetOutputParameters(CPdev* pdev, const UtilityRequest& request, Utility
   return kServed;
 }
 
-// ---- Order of the outputs -----------------------------------------------------------------------------------------------
+// ---- Order of the outputs -------------------------------------------------------------------------------------------
 
 BOOL MayChangeOrder(CPdev* pdev) {
   const CDisplayHead& head = *pdev->displayHead;
@@ -706,7 +715,7 @@ uint32_t SetOutputOrder(CPdev* pdev, const UtilityRequest& request, UtilityReply
   return kServed;
 }
 
-// ---- Passed on to the miniport ------------------------------------------------------------------------------------------
+// ---- Passed on to the miniport --------------------------------------------------------------------------------------
 
 uint32_t ReadMiniportWords(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   const uint32_t question = 0;
@@ -725,7 +734,8 @@ uint32_t ModeByNumber(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
   question->index = request.fields[0];
   ConfigModeReply listed;
   if (!ConfigBlockCache(pdev, *question, &listed) || !listed.valid) return kServed;
-  const uint32_t words[] = {1, listed.mode.width, listed.mode.height, listed.mode.bitsPerPixel, 0, listed.mode.refreshRates[0]};
+  const uint32_t words[] = {1, listed.mode.width,          listed.mode.height, listed.mode.bitsPerPixel,
+                            0, listed.mode.refreshRates[0]};
   MemCopyBytes(reply->words, words, sizeof words);
   return kServed;
 }

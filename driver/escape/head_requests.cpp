@@ -8,7 +8,7 @@
 
 namespace {
 
-// ---- Events -----------------------------------------------------------------------------------------------------------
+// ---- Events ---------------------------------------------------------------------------------------------------------
 
 BOOL Register(CPdev* pdev, BOOL on, uint32_t events, uint32_t key, uint32_t event) {
   const HANDLE handle = reinterpret_cast<HANDLE>(uintptr_t{event});
@@ -31,7 +31,7 @@ uint32_t FollowHead(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
   return kServed;
 }
 
-// ---- Zoom -------------------------------------------------------------------------------------------------------------
+// ---- Zoom -----------------------------------------------------------------------------------------------------------
 
 BOOL ApplyZoom(CPdev* pdev, ZoomParameters zoom) {
   return DisplayApplyOrKeep(pdev->displayConfigs, pdev->displayHead, kConfigZoom, &zoom);
@@ -74,7 +74,7 @@ uint32_t ReadPanMode(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
-// ---- Values -----------------------------------------------------------------------------------------------------------
+// ---- Values ---------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kKeyBytes = 64, kNameBytes = 128;
 struct ValueName { alignas(4) char text[kNameBytes]; };
@@ -119,7 +119,7 @@ uint32_t ReadValue(CPdev* pdev, const UtilityRequest& request, UtilityReply* rep
   return kServed;
 }
 
-// ---- Monitor ----------------------------------------------------------------------------------------------------------
+// ---- Monitor --------------------------------------------------------------------------------------------------------
 
 struct Identity { uint32_t texts[2][16]; };
 constexpr const char* kIdentityNames[] = {"ZelmorManufacturer", "ZelmorModel"};

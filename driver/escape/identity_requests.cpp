@@ -247,7 +247,7 @@ uint32_t PointerStatus(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) 
   return kServed;
 }
 
-// ---- A copy of the desktop --------------------------------------------------------------------------------------------
+// ---- A copy of the desktop ------------------------------------------------------------------------------------------
 
 struct DesktopCopyRequest {
   uint8_t* destination;

@@ -19,7 +19,8 @@ uint32_t PassOn(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply)
   if (hasMemory) {
     MemCopyBytes(input, request.fields, inputBytes);
     DWORD returned;
-    if (EngDeviceIoControl(pdev->miniport, kRequestUtilityPassThrough, input, inputBytes, output, outputBytes, &returned) == 0)
+    if (EngDeviceIoControl(pdev->miniport, kRequestUtilityPassThrough, input, inputBytes, output, outputBytes,
+                           &returned) == 0)
       MemCopyBytes(reply, output, outputBytes);
     else
       reply->words[0] = 0xFFFFFFFF;
@@ -54,7 +55,7 @@ uint32_t Query232118(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
   return kServed;
 }
 
-// ---- Changes of the display -------------------------------------------------------------------------------------------
+// ---- Changes of the display -----------------------------------------------------------------------------------------
 
 void FollowChange(CPdev* pdev, uint32_t width, uint32_t height, UtilityReply* reply) {
   CDisplayHead* head = pdev->displayHead;

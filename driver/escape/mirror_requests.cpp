@@ -33,13 +33,18 @@ uint32_t FollowProcess(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 }
 
 uint32_t ChooseMirrorOptions(CPdev* pdev, const UtilityRequest& request, UtilityReply*) {
-  constexpr struct { uint32_t asked, mask, value; } kOptions[] = {
-      {1u << 0, kMirrorReserved3, 1u << 3},    {1u << 1, kMirrorReserved3, 1u << 4},
-      {1u << 4, kMirrorOneField, kMirrorOneField},
-      {1u << 8, kMirrorReserved1, 0},          {1u << 9, kMirrorReserved1, kMirrorReserved1},
-      {1u << 12, kMirrorIgnoresPace, 0},       {1u << 13, kMirrorIgnoresPace, kMirrorIgnoresPace},
-      {1u << 16, kMirrorReserved2, kMirrorReserved2}, {1u << 17, kMirrorReserved2, 0},
-      {1u << 24, kMirrorRate30 | kMirrorRate25, kMirrorRate30}, {1u << 25, kMirrorRate30 | kMirrorRate25, kMirrorRate25}};
+  constexpr struct { uint32_t asked, mask, value;
+  } kOptions[] = {{1u << 0, kMirrorReserved3, 1u << 3},
+                  {1u << 1, kMirrorReserved3, 1u << 4},
+                  {1u << 4, kMirrorOneField, kMirrorOneField},
+                  {1u << 8, kMirrorReserved1, 0},
+                  {1u << 9, kMirrorReserved1, kMirrorReserved1},
+                  {1u << 12, kMirrorIgnoresPace, 0},
+                  {1u << 13, kMirrorIgnoresPace, kMirrorIgnoresPace},
+                  {1u << 16, kMirrorReserved2, kMirrorReserved2},
+                  {1u << 17, kMirrorReserved2, 0},
+                  {1u << 24, kMirrorRate30 | kMirrorRate25, kMirrorRate30},
+                  {1u << 25, kMirrorRate30 | kMirrorRate25, kMirrorRate25}};
   if (!(pdev->shared->boardFeatures & kFeatureMirrorOptions)) return kRequestFailed;
   uint32_t options = 0, mask = 0;
   for (const auto& option : kOptions) {

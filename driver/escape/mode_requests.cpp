@@ -36,8 +36,8 @@ uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply
   return kServed;
 }
 
-// The device keeps its surface, of which a smaller mode shows a part. A refused mode would leave the head dark, so it is
-// tried first.
+// The device keeps its surface, of which a smaller mode shows a part. A refused mode would leave the head dark, so it
+// is tried first.
 uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<ModeTestRequest>();
   if (asked.flags & kUnknownFlags) return kRequestFailed;
@@ -50,7 +50,7 @@ uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply
   return kServed;
 }
 
-// ---- View -------------------------------------------------------------------------------------------------------------
+// ---- View -----------------------------------------------------------------------------------------------------------
 
 uint32_t ReadView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   const OutputRecord& output = *DisplayHeadShownOutput(pdev->displayHead);

@@ -59,7 +59,7 @@ uint32_t ShowNamedFrame(CPdev* pdev, const UtilityRequest&, UtilityReply*) {
   return kServed;
 }
 
-// ---- Events that utilities lend ---------------------------------------------------------------------------------------
+// ---- Events that utilities lend -------------------------------------------------------------------------------------
 
 uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t maps, event, token; };

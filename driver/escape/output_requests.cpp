@@ -14,7 +14,7 @@
 
 namespace {
 
-// ---- Outputs ------------------------------------------------------------------------------------------------------------
+// ---- Outputs --------------------------------------------------------------------------------------------------------
 
 uint32_t TypeOf(const OutputInformation& output) {
   return output.isType4                              ? OutputDescription::kType4
@@ -86,7 +86,8 @@ uint32_t State(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) 
   const uint32_t output = request.fields[0];
   auto& answer = reply->As<OutputState>();
   AdapterStatus status;
-  if (ReadAdapterStatus(pdev, &status) && QueryOutputState(pdev, status, output, &answer) && answer.hasPipe && IsConfigured(pdev, output))
+  if (ReadAdapterStatus(pdev, &status) && QueryOutputState(pdev, status, output, &answer) && answer.hasPipe &&
+      IsConfigured(pdev, output))
     answer.flags |= OutputState::kIsConfigured;
   return kServed;
 }
@@ -108,13 +109,14 @@ uint32_t PlaceOfOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   const int32_t head = output < kOutputs && HeadAvailable(pdev, output) ? FindHeadForOutput(table, output) : -1;
   RECTL part;
   POINTL cell;
-  if (head < 0 || !HeadOutputRect(table, output, static_cast<uint32_t>(head), &part) || !OutputSlotCell(table, output, &cell))
+  if (head < 0 || !HeadOutputRect(table, output, static_cast<uint32_t>(head), &part) ||
+      !OutputSlotCell(table, output, &cell))
     return kServed;
   reply->As<Answer>() = {1, {RectWidth(part), RectHeight(part)}, 0, cell};
   return kServed;
 }
 
-// ---- Properties -----------------------------------------------------------------------------------------------------------
+// ---- Properties -----------------------------------------------------------------------------------------------------
 
 // A kind of output, the word that it has in a block of properties, and the bit of that word in masks and flags.
 struct Property { uint32_t kind, word, bit; };
@@ -142,13 +144,15 @@ uint32_t ReadProperty(CPdev* pdev, const Property& property, uint32_t key) {
 
 template <auto& set>
 uint32_t GetFlag(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  if (const Property* property = Find(set, request.fields[0])) reply->words[0] = ReadFlags(pdev, 1) >> property->bit & 1;
+  if (const Property* property = Find(set, request.fields[0]))
+    reply->words[0] = ReadFlags(pdev, 1) >> property->bit & 1;
   return kServed;
 }
 
 template <auto& set>
 uint32_t GetValue(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  if (const Property* property = Find(set, request.fields[0])) reply->words[0] = ReadProperty(pdev, *property, kCurrentValues);
+  if (const Property* property = Find(set, request.fields[0]))
+    reply->words[0] = ReadProperty(pdev, *property, kCurrentValues);
   return kServed;
 }
 

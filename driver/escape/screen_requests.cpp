@@ -32,7 +32,7 @@ uint32_t DesktopAndView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply)
   return kServed;
 }
 
-// ---- Screens ------------------------------------------------------------------------------------------------------------
+// ---- Screens --------------------------------------------------------------------------------------------------------
 
 uint32_t CountScreens(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   const CArenaBlock<OutputDescription> description(pdev);
@@ -93,7 +93,8 @@ void PlaceScreen(const CPdev* owner, const SIZEL& view, ScreenRecord* screen) {
   screen->position = owner->origin;
   screen->desktop = {owner->width, owner->height};
   screen->view = view;
-  if (view.cx && view.cy) screen->range = {(owner->width / view.cx - 1) * view.cx, (owner->height / view.cy - 1) * view.cy};
+  if (view.cx && view.cy)
+    screen->range = {(owner->width / view.cx - 1) * view.cx, (owner->height / view.cy - 1) * view.cy};
 }
 
 uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -170,7 +171,7 @@ uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
   return kServed;
 }
 
-// ---- Ramps ------------------------------------------------------------------------------------------------------------
+// ---- Ramps ----------------------------------------------------------------------------------------------------------
 
 // The device that shows the output behind the key's pipe has its ramps.
 struct RampOwner {
@@ -183,8 +184,9 @@ RampOwner OwnerOfRamps(CPdev* pdev, uint32_t key) {
   if (!FindOutputOfPipe(table, key >> 4 & 0xF, 0, &output)) return {pdev, FALSE};
   const int32_t head = FindHeadForOutput(table, output);
   CPdev* owner = head < 0 ? nullptr : FindPdevByHead(pdev->adapter, static_cast<uint32_t>(head));
-  return {owner ? owner : pdev, MirrorRecordFirstOutput(table) == static_cast<int32_t>(output) &&
-                                    DisplayConfigIsActive(pdev->displayConfigs, pdev->displayHead, kConfigDefaultModes)};
+  return {owner ? owner : pdev,
+          MirrorRecordFirstOutput(table) == static_cast<int32_t>(output) &&
+              DisplayConfigIsActive(pdev->displayConfigs, pdev->displayHead, kConfigDefaultModes)};
 }
 
 // `finer`: what the request's ramps were made from, or null.
@@ -203,7 +205,8 @@ BOOL ReadRamps(CPdev* owner, uint32_t key, GammaRamp256* ramps) {
   constexpr uint32_t kEntries = 260;
   const GetGammaRequest request = {key, kEntries};
   const CArenaBlock<GetGammaReply> answer(owner);
-  if (!answer || !MiniportRequest(owner->miniport, kRequestGetGammaRamp, &request, &*answer) || !answer->valid) return FALSE;
+  if (!answer || !MiniportRequest(owner->miniport, kRequestGetGammaRamp, &request, &*answer) || !answer->valid)
+    return FALSE;
   *ramps = answer->ramp;
   return TRUE;
 }
@@ -246,7 +249,7 @@ uint32_t GetFineRamps(CPdev* pdev, uint32_t key, GammaRamp1024* ramps) {
   return kServed;
 }
 
-// ---- The miniport's part ------------------------------------------------------------------------------------------------
+// ---- The miniport's part --------------------------------------------------------------------------------------------
 
 // The first word of an answer isn't the utility's.
 template <uint32_t request, uint32_t inputWords>
@@ -329,7 +332,8 @@ uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityR
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 
-uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
+uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes,
+                                   void* output) {
   constexpr uint32_t kScreenGroup = 8;
   struct Request { UtilityHeader header; uint32_t key; GammaRamp1024 ramps; };
   static_assert(sizeof(Request) == 6160);

@@ -32,7 +32,7 @@ AdapterStatus QueryStatus(CPdev* pdev) {
   return status;
 }
 
-// ---- Settings that the driver goes by ---------------------------------------------------------------------------------
+// ---- Settings that the driver goes by -------------------------------------------------------------------------------
 
 enum class Form : uint32_t { Number, Switch, IsPositive };
 
@@ -138,7 +138,8 @@ SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL is
 
   // Most settings keep their value until the next mode set, so the store may say otherwise already.
   uint32_t stored = 0;
-  const BOOL isRead = option ? option->ConfigOptionQuery(pdev, &stored) : MiniportReadParam(pdev, row.parameter, 0, &stored);
+  const BOOL isRead =
+      option ? option->ConfigOptionQuery(pdev, &stored) : MiniportReadParam(pdev, row.parameter, 0, &stored);
   if (InForce(pdev, row) == (row.form == Form::Switch ? OnOrOff(value) : value) && isRead &&
       stored == current->RawValue())
     return {1};
@@ -151,7 +152,7 @@ SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL is
   return {1, row.flags};
 }
 
-// ---- Parameters that only the miniport goes by ------------------------------------------------------------------------
+// ---- Parameters that only the miniport goes by ----------------------------------------------------------------------
 
 struct ParameterRow {
   uint32_t number, id;
@@ -190,7 +191,8 @@ SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL 
       (row.number != kSettingSecondOutput || uint32_t(HasSecondOutput(pdev)) == value))
     return {1};
   if (isTest) return {1, row.flags};
-  if (row.isOfHead ? !MiniportSetHeadParam(pdev, row.id, head, value) : !MiniportSetParam(pdev, row.id, value)) return {};
+  if (row.isOfHead ? !MiniportSetHeadParam(pdev, row.id, head, value) : !MiniportSetParam(pdev, row.id, value))
+    return {};
   if (row.number == kSettingConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) {
     if (isRead) MiniportSetParam(pdev, row.id, stored);
     return {};
@@ -198,7 +200,7 @@ SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL 
   return {row.isReported, row.flags};
 }
 
-// ---- Greys, deep pictures, or neither ---------------------------------------------------------------------------------
+// ---- Greys, deep pictures, or neither -------------------------------------------------------------------------------
 
 BOOL IsOn(CPdev* pdev, uint32_t kind) {
   const BOOL isDeep = OwnParameter(pdev, kParameterDeepPictures) != 0;
@@ -211,7 +213,9 @@ uint32_t IsFirstAttached(CPdev* pdev) {
   const OutputTable* table = DisplayHeadOutputTable(pdev->displayHead);
   const AdapterStatus status = QueryStatus(pdev);
   uint32_t first = kOutputs;
-  auto place = [table](uint32_t output) { return table->outputs[output].row * kOutputs + table->outputs[output].column; };
+  auto place = [table](uint32_t output) {
+    return table->outputs[output].row * kOutputs + table->outputs[output].column;
+  };
   for (uint32_t i = 0; table && i < kOutputs; ++i)
     if (table->outputs[i].active && (first == kOutputs || place(i) < place(first))) first = i;
   return first < kOutputs && status.outputs[first].isAttached;
@@ -271,7 +275,7 @@ SettingChange UtilHeadSettingSet(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL i
   return {};
 }
 
-// ---- Requests ---------------------------------------------------------------------------------------------------------
+// ---- Requests -------------------------------------------------------------------------------------------------------
 
 template <class Row, uint32_t count>
 const Row* Find(const Row (&rows)[count], uint32_t number) {

@@ -57,7 +57,7 @@ BOOL DescribeHead(CPdev* pdev, Request* request) {
 
 }  // namespace
 
-// ---- Timings of modes ---------------------------------------------------------------------------------------------------
+// ---- Timings of modes -----------------------------------------------------------------------------------------------
 
 uint32_t ReadOutputOption(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   constexpr uint32_t kTimings = 7, kMostTimings = 256;
@@ -222,7 +222,7 @@ uint32_t TrySizeTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   return kServed;
 }
 
-// ---- Timings of the mode that is shown ----------------------------------------------------------------------------------
+// ---- Timings of the mode that is shown ------------------------------------------------------------------------------
 
 uint32_t TryTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t reserved12[4]; TimingRecord timing; };
@@ -273,7 +273,7 @@ uint32_t AdjustedTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply
   return kServed;
 }
 
-// ---- Preferred timings --------------------------------------------------------------------------------------------------
+// ---- Preferred timings ----------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -45,9 +45,10 @@ void UtilitiesLeave(CPdev* pdev);
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
 
 // The same by the escape for ramps of 1024 entries, which serves nothing but requests about screens.
-uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
+uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes,
+                                   void* output);
 
-// ---- Groups ----------------------------------------------------------------------------------------------------------
+// ---- Groups ---------------------------------------------------------------------------------------------------------
 
 struct UtilityHandler {
   uint32_t code;

@@ -10,7 +10,9 @@
 namespace {
 
 // What is rare stays out of the ordinary way.
-__attribute__((noinline, cold)) ApertureView* SharedView(CGpuResource* resource) { return GpuResourceAperture(resource); }
+__attribute__((noinline, cold)) ApertureView* SharedView(CGpuResource* resource) {
+  return GpuResourceAperture(resource);
+}
 __attribute__((noinline, cold)) void WriteBack(ApertureView* view) { ApertureUnbind(view->slots, view); }
 
 ApertureView* LockedView(CGpuResource* resource) { return resource->parent ? SharedView(resource) : resource->view; }
@@ -65,7 +67,8 @@ void ApertureViewUnlock(ApertureView* view) {
 }
 
 // Most calls find the engine idle and the view bound: that way is one piece of code.
-__attribute__((flatten)) uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait, uint32_t mode) {
+__attribute__((flatten)) uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait,
+                                                    uint32_t mode) {
   CVidMemBlock* block = resource->block;
   if (!block) return nullptr;
   CAdapter* adapter = resource->layoutManager->adapter;

@@ -16,7 +16,7 @@ uint32_t EndOf(const CVidMemBlock* block) { return block->offset + block->size; 
 
 }  // namespace
 
-// ---- Blocks -----------------------------------------------------------------------------------------------------------
+// ---- Blocks ---------------------------------------------------------------------------------------------------------
 
 CVidMemBlock::CVidMemBlock(CVidMemHeap* heap)
     : heap(heap), id(__atomic_add_fetch(&LastBlockId, 1, __ATOMIC_RELAXED)) {}
@@ -57,7 +57,7 @@ void BlockWaitIdle(const CVidMemBlock* block, const MiniportShared* shared) {
   while (!RetirePassed(shared, block->retireSerial)) KernelPause("the commands in a memory block");
 }
 
-// ---- Heaps ------------------------------------------------------------------------------------------------------------
+// ---- Heaps ----------------------------------------------------------------------------------------------------------
 
 CVidMemHeap::CVidMemHeap(uint32_t capabilities, uint32_t engineBase, uint8_t* cpuBase, uint32_t size)
     : capabilities(capabilities), size(size), engineBase(engineBase), cpuBase(cpuBase),
@@ -128,7 +128,8 @@ void MakeFree(CRegionHeap* heap, CRegionBlock* block, uint32_t offset, uint32_t 
 }
 
 // Makes [from, to) of a free block an allocated one; the rest stays free. Nothing has changed when memory is refused.
-CRegionBlock* CutOut(CRegionHeap* heap, CRegionBlock* block, uint32_t from, uint32_t to, uint32_t start, uint32_t size) {
+CRegionBlock* CutOut(CRegionHeap* heap, CRegionBlock* block, uint32_t from, uint32_t to, uint32_t start,
+                     uint32_t size) {
   CRegionBlock *before = nullptr, *after = nullptr;
   if (from > block->offset && !(before = heap->NewBlock())) return nullptr;
   if (to < EndOf(block) && !(after = heap->NewBlock())) {
@@ -252,7 +253,8 @@ CRegionBlock* HeapAllocRegion(CRegionHeap* heap, const HeapRequest& request) {
   // shown every block that could serve.
   CRegionBlock *byOffset = heap->first, *bySize = heap->largest;
   while (byOffset && byOffset->offset < region.end && bySize && bySize->size >= size) {
-    if (byOffset->state == CVidMemBlock::Free && isInside(byOffset) && !(request.flags & HeapRequest::HighestBlock)) break;
+    if (byOffset->state == CVidMemBlock::Free && isInside(byOffset) && !(request.flags & HeapRequest::HighestBlock))
+      break;
     isInside(bySize);
     byOffset = byOffset->next;
     bySize = bySize->smaller;
@@ -363,7 +365,7 @@ uint32_t HeapRegionFreeBytes(const CRegionHeap* heap, uint32_t region) {
   return bytes;
 }
 
-// ---- Managers ---------------------------------------------------------------------------------------------------------
+// ---- Managers -------------------------------------------------------------------------------------------------------
 
 CVidMemManager::CVidMemManager(CVidMemHeap* heap) : heap(heap) {
   ResourceListInit(&evictable);

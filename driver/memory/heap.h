@@ -56,7 +56,7 @@ struct CVidMemHeap : DevObject {
   uint32_t id;
 };
 
-// ---- Heaps that are cut up by offset ----------------------------------------------------------------------------------
+// ---- Heaps that are cut up by offset --------------------------------------------------------------------------------
 
 struct HeapRequest {
   enum Flags : uint32_t { Fixed = 1, InRegion = 2, HighEnd = 4, HighestBlock = 8, LowestBlock = 16 };
@@ -125,7 +125,7 @@ CVidMemBlock* HeapAllocate(CRegionHeap* heap, const HeapRequest& request);
 uint32_t HeapAddRegion(CRegionHeap* heap, uint32_t start, uint32_t size, uint32_t sharedWith);
 uint32_t HeapRegionFreeBytes(const CRegionHeap* heap, uint32_t region);
 
-// ---- Managers ---------------------------------------------------------------------------------------------------------
+// ---- Managers -------------------------------------------------------------------------------------------------------
 
 // A heap with the resources placed in it.
 struct CVidMemManager : DevObject {

@@ -8,12 +8,13 @@ namespace {
 
 // 0 when the size isn't one.
 uint32_t PagesFor(uint64_t bytes) {
-  return bytes == 0 || bytes > 0xFFFFFFFF - kPageBytes ? 0 : (static_cast<uint32_t>(bytes) + kPageBytes - 1) / kPageBytes;
+  return bytes == 0 || bytes > 0xFFFFFFFF - kPageBytes ? 0
+                                                       : (static_cast<uint32_t>(bytes) + kPageBytes - 1) / kPageBytes;
 }
 
 }  // namespace
 
-// ---- System pages -----------------------------------------------------------------------------------------------------
+// ---- System pages ---------------------------------------------------------------------------------------------------
 
 CVidMemBlock* CSysPageHeap::HeapAllocateSimple(uint32_t size, uint32_t alignment) {
   DevLockExpect(adapter);
@@ -48,7 +49,7 @@ void CSysPageBlock::Release() {
   delete this;
 }
 
-// ---- Bus pages --------------------------------------------------------------------------------------------------------
+// ---- Bus pages ------------------------------------------------------------------------------------------------------
 
 CBusPageHeap::~CBusPageHeap() {
   while (CBusPageBlock* block = cached) {
@@ -110,7 +111,7 @@ void CBusPageBlock::Release() {
   owner->cached = this;
 }
 
-// ---- Memory of processes ----------------------------------------------------------------------------------------------
+// ---- Memory of processes --------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -164,7 +165,7 @@ void CUserMemBlock::Release() {
   delete this;
 }
 
-// ---- Engine virtual memory --------------------------------------------------------------------------------------------
+// ---- Engine virtual memory ------------------------------------------------------------------------------------------
 
 CVirtualHeap::CVirtualHeap(CEnginePageTable* table)
     : CRegionHeap(Later(), kHeapHasEngineRange, 0, nullptr, table->size, kPageBytes, table->adapter), table(table) {

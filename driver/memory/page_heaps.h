@@ -16,7 +16,7 @@ struct CSeparateHeap : CVidMemHeap {
   CAdapter* adapter;
 };
 
-// ---- Pages that the engine reaches, or the driver's own memory --------------------------------------------------------
+// ---- Pages that the engine reaches, or the driver's own memory ------------------------------------------------------
 
 enum class PageSource : uint32_t { System = 0, DriverMemory = 2 };
 
@@ -35,7 +35,7 @@ struct CSysPageHeap : CSeparateHeap {
   PageSource source;
 };
 
-// ---- Pages addressed on the bus ---------------------------------------------------------------------------------------
+// ---- Pages addressed on the bus -------------------------------------------------------------------------------------
 
 struct CBusPageBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
@@ -58,7 +58,7 @@ struct CBusPageHeap : CSeparateHeap {
 // A block that describes memory of the caller, who also frees it.
 CVidMemBlock* BusPageHeapAllocateGiven(CBusPageHeap* heap, uint32_t size, uint32_t busAddress, uint8_t* cpuAddress);
 
-// ---- Memory of processes ----------------------------------------------------------------------------------------------
+// ---- Memory of processes --------------------------------------------------------------------------------------------
 
 struct CUserMemBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
@@ -72,14 +72,14 @@ struct CUserMemHeap : CSeparateHeap {
   CUserMemHeap() : CSeparateHeap(kHeapIsMapped, nullptr) {}
 };
 
-// `userWord`: the DirectDraw surface whose process the memory is for, or 0 for the current one. With `client` the surface
-// has memory of its own.
+// `userWord`: the DirectDraw surface whose process the memory is for, or 0 for the current one. With `client` the
+// surface has memory of its own.
 CVidMemBlock* UserMemHeapAllocate(CUserMemHeap* heap, uint32_t size, uint32_t alignment, uint32_t userWord,
                                   uint32_t client);
 // DirectDraw gives a surface its memory after the driver has created it, so this is asked at the first access.
 uint8_t* ClientMemoryAddress(const CUserMemBlock* block);
 
-// ---- Engine virtual memory --------------------------------------------------------------------------------------------
+// ---- Engine virtual memory ------------------------------------------------------------------------------------------
 
 struct CVirtualBlock : CRegionBlock {
   using CRegionBlock::CRegionBlock;

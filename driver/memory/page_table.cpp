@@ -49,7 +49,8 @@ CEnginePageTable::~CEnginePageTable() {
   if (entries) FreeSysPages(adapter, const_cast<uint32_t*>(entries));
 }
 
-BOOL PageTableMap(CEnginePageTable* table, uint32_t offset, uint32_t bytes, const uint32_t* frames, uint32_t cacheable) {
+BOOL PageTableMap(CEnginePageTable* table, uint32_t offset, uint32_t bytes, const uint32_t* frames,
+                  uint32_t cacheable) {
   if (offset > table->size || bytes > table->size - offset) return FALSE;
   PageTableFlush(table, 1);
   volatile uint32_t* entry = table->entries + offset / kPageBytes;

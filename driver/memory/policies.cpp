@@ -319,7 +319,8 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   CAllocPolicy* policy = head->policies[static_cast<uint32_t>(request.kind)][request.column];
   CVidMemBlock* block;
   while (!(block = policy->TryAllocate(request, head, &manager)))
-    if (request.evictable || request.flags & kRequestNeverEvict || !GiveBackSeenMemory(layout, request.head)) return FALSE;
+    if (request.evictable || request.flags & kRequestNeverEvict || !GiveBackSeenMemory(layout, request.head))
+      return FALSE;
 
   resource->placedKind = request.kind;
   resource->placedColumn = request.column;

@@ -78,8 +78,8 @@ class CKindListPolicy final : public CAllocPolicy {
 
 // ---- Banks ----------------------------------------------------------------------------------------------------------
 // Local memory consists of two kinds of banks. Images that the engine reads and writes together are faster in different
-// ones, so each usage keeps away from regions that hold the others: 1 is what is drawn on, 2 the depths that go with it, and
-// 4 a third image that the engine uses together with both.
+// ones, so each usage keeps away from regions that hold the others: 1 is what is drawn on, 2 the depths that go with
+// it, and 4 a third image that the engine uses together with both.
 
 // What a bank policy tries, one after the other. Main and second memory change places in policies made for second
 // memory, and the banks in those of odd heads.

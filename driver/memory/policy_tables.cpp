@@ -229,7 +229,8 @@ void VidMemRelayoutRev3(CVidMemLayout* layout, const CPdev* pdev) {
   if (layout->adapter->shared->secondMemorySize == 0) return;
 
   if (IsLarge(pdev, pdev->bytesPerPixel, 16 * kMB)) {
-    if (pdev->transform.active && (pdev->transform.flags & kTransformDoubled)) Apply(layout, head, kLargeDoubledRev3, 0);
+    if (pdev->transform.active && (pdev->transform.flags & kTransformDoubled))
+      Apply(layout, head, kLargeDoubledRev3, 0);
     else Apply(layout, head, kLargeRev3, 0);
     return;
   }

@@ -262,7 +262,7 @@ uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t ma
   return bytes;
 }
 
-// ---- Module row: the board's memory, made with its first device and given back with its last -------------------------
+// ---- Module row: the board's memory, made with its first device and given back with its last ------------------------
 
 namespace {
 

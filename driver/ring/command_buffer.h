@@ -53,9 +53,11 @@ struct CCmdBufferChunk : DevObject {
 CCmdBufferChunk* CmdChunkCreate(CAdapter* adapter, uint32_t head, const ChunkRequest& request);
 CCmdBufferChunk* CmdChunkCreateOnSurface(CAdapter* adapter, uint32_t head, CGpuResource* surface);
 BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request);
-BOOL CmdChunkAttachMemory(CCmdBufferChunk* chunk, uint32_t memoryKind, uint32_t size, uint8_t* cpuBase, uint32_t busBase);
+BOOL CmdChunkAttachMemory(CCmdBufferChunk* chunk, uint32_t memoryKind, uint32_t size, uint8_t* cpuBase,
+                          uint32_t busBase);
 BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface);
-// The CPU's address, which goes back with an unmap. Null when there is no way to the memory now: nothing is mapped then.
+// The CPU's address, which goes back with an unmap. Null when there is no way to the memory now: nothing is mapped
+// then.
 uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait);
 uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk);  // mappings left
 inline BOOL CmdChunkIsMapped(const CCmdBufferChunk* chunk) { return chunk->permanentlyMapped || chunk->mapCount; }

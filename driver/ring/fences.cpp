@@ -97,7 +97,8 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
 namespace {
 
 template <class Record, uint32_t count>
-[[gnu::always_inline]] inline BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records, const Record& built) {
+[[gnu::always_inline]] inline BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records,
+                                          const Record& built) {
   DevLockExpect(owner->adapter);
   Record* record = records;
   while (!(Fresh(record->flags) & kFenceRequestFree))
@@ -112,8 +113,8 @@ template <class Record, uint32_t count>
 }
 
 // One place for both, which programs that flip call all the time.
-[[gnu::always_inline]] inline BOOL SubmitFlip(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrder& order,
-                                              uint32_t overlayGroup) {
+[[gnu::always_inline]] inline BOOL SubmitFlip(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring,
+                                              const FlipOrder& order, uint32_t overlayGroup) {
   constexpr uint32_t kRecords = std::extent_v<decltype(MiniportShared::flipRequests)>;
   uint32_t options = 0;
   if (order.immediate) options |= kFlipRequestImmediate;

@@ -14,8 +14,8 @@ inline constexpr uint32_t kFence3dWords = 8;
 inline uint32_t* PutFence3d(uint32_t* at, MiniportShared* shared) {
   const uint32_t serial = NextFenceSerial(shared);
   at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-  return PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack,
-                                                                        serial);
+  return PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0,
+                                                                        serial | kTagWriteBack, serial);
 }
 
 // Writes a fence and waits until the engine has passed it. `restore`: control mode to set behind it, or kNoRestore.

@@ -48,7 +48,8 @@ void IndirectBufferSubmit(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t e
   if (PutRange(buffer, start, end, startFlags, endKind)) buffer->primary->MarkedKick();
 }
 
-void IndirectBufferPut(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags, uint32_t endKind) {
+void IndirectBufferPut(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags,
+                       uint32_t endKind) {
   PutRange(buffer, start, end, startFlags, endKind);
 }
 

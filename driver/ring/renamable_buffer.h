@@ -1,5 +1,5 @@
-// Buffers whose contents the CPU can replace while the engine still reads the old ones: the new contents go into another
-// copy.
+// Buffers whose contents the CPU can replace while the engine still reads the old ones: the new contents go into
+// another copy.
 #pragma once
 
 #include "driver/ring/command_buffer.h"
@@ -58,5 +58,6 @@ struct ByteRange { uint32_t offset, length; };
 BOOL RenamableBufferCopyFrom(CRenamableBuffer* buffer, const uint8_t* source, ByteRange range, uint32_t offset);
 BOOL RenamableBufferCopyBuffer(CRenamableBuffer* buffer, CRenamableBuffer* source, ByteRange range, uint32_t offset);
 
-// The process loses its view, and then the pages go. With `isLost` it doesn't know yet, and may write there for a while.
+// The process loses its view, and then the pages go. With `isLost` it doesn't know yet, and may write there for a
+// while.
 void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost);

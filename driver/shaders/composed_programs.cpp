@@ -31,7 +31,8 @@ void ProgramListEvict(CProgramLibrary* library, NodeList* list, const ComposedPr
 }
 
 // A program with what the composer holds, or null. Every entry is its start.
-CHwProgram* AddProgram(CProgramLibrary* library, NodeList* list, const ComposedPrograms& composed, ProgramsInUse inUse) {
+CHwProgram* AddProgram(CProgramLibrary* library, NodeList* list, const ComposedPrograms& composed,
+                       ProgramsInUse inUse) {
   auto* program = new CHwProgram;
   HwInstruction* image = program ? library->composer->ComposeProgramImage() : nullptr;
   if (image) {

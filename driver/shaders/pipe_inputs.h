@@ -21,13 +21,22 @@ enum ShadeMode : uint32_t { kShadeFlat = 1, kShadeSmooth = 2 };
 enum CullMode : uint32_t { kCullNone = 1, kCullClockwise = 2, kCullCounterclockwise = 3 };
 enum FogMode : uint32_t { kFogNone, kFogExp, kFogExp2, kFogLinear };
 
-// ---- Texture stages --------------------------------------------------------------------------------------------------
+// ---- Texture stages -------------------------------------------------------------------------------------------------
 
-// From kFromObject on they are of clients: where the vertex lies in its own space and in that of the eye, as planes take it,
-// and the place on a picture of all around. Patterns go by the place in the window, by the length of each line, and by that
-// of a strip's lines together.
+// From kFromObject on they are of clients: where the vertex lies in its own space and in that of the eye, as planes
+// take it, and the place on a picture of all around. Patterns go by the place in the window, by the length of each
+// line, and by that of a strip's lines together.
 enum CoordinateSource : uint32_t {
-  kFromVertex, kFromNormal, kFromPosition, kFromReflection, kFromObject, kFromEye, kFromSphere, kFromScreen, kFromLine, kFromStrip
+  kFromVertex,
+  kFromNormal,
+  kFromPosition,
+  kFromReflection,
+  kFromObject,
+  kFromEye,
+  kFromSphere,
+  kFromScreen,
+  kFromLine,
+  kFromStrip
 };
 
 struct StageWord {
@@ -77,7 +86,8 @@ enum SummaryDirty : uint32_t {
   kSummaryControl = 1u << 5,
   kSummaryWideLines = 1u << 8,
 };
-// StageSummary::stageChanges, which has those of all stages. Another texture of the same kind means nothing to vertices.
+// StageSummary::stageChanges, which has those of all stages. Another texture of the same kind means nothing to
+// vertices.
 enum SummaryStageDirty : uint32_t {
   kSummaryCount = 1u << 0,
   kSummaryCoordinates = 1u << 2,
@@ -95,7 +105,7 @@ struct StageSummary {
 };
 static_assert(sizeof(StageSummary) == 19 * 4);
 
-// ---- Fog -------------------------------------------------------------------------------------------------------------
+// ---- Fog ------------------------------------------------------------------------------------------------------------
 
 // Where the engine looks into its fog table. The vertex program says so, unless each pixel's depth does.
 enum FogPlace : uint32_t { kTableByPixel, kTableByW, kTableByDepth };
@@ -112,7 +122,7 @@ struct VertexFog {
 };
 static_assert(sizeof(VertexFog) == 11 * 4);
 
-// ---- Vertices --------------------------------------------------------------------------------------------------------
+// ---- Vertices -------------------------------------------------------------------------------------------------------
 
 struct VertexFlags {
   uint32_t isClient : 1;
@@ -170,7 +180,7 @@ struct PipeStateInputs {
   const VertexFog* fog;
 };
 
-// ---- What the pipeline state makes of it -----------------------------------------------------------------------------
+// ---- What the pipeline state makes of it ----------------------------------------------------------------------------
 
 struct PipelineFeatures {
   uint32_t scaledScreen : 1;      // positions on the screen go through the viewport's constants

@@ -83,7 +83,8 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
     if (fog.isOn) {
       if (fog.mode > kFogLinear) return FALSE;
       program->vertexFog = fog.mode + 1;
-      program->isFogByRange = fog.mode != kFogNone && (inputs.flags.isClient ? fog.clientTableMode != 0 : fog.isByRange != 0);
+      program->isFogByRange =
+          fog.mode != kFogNone && (inputs.flags.isClient ? fog.clientTableMode != 0 : fog.isByRange != 0);
     }
     if (inputs.flags.lighting) {
       if (inputs.clientFlags.singleColour) program->flags.oneColour = 1;

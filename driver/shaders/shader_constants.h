@@ -1,5 +1,5 @@
-// The constants of vertex programs, as one context wants them. Values are copied when they are set: whoever sets them may
-// overwrite his own at once.
+// The constants of vertex programs, as one context wants them. Values are copied when they are set: whoever sets them
+// may overwrite his own at once.
 #pragma once
 
 #include "driver/core/containers.h"

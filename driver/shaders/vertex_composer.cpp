@@ -107,7 +107,7 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
   ComposeAddFragment(Fragment::End);
 }
 
-// ---- Position and normal ---------------------------------------------------------------------------------------------
+// ---- Position and normal --------------------------------------------------------------------------------------------
 
 void CProgramComposer::Transform(const VertexProgramKey& key) {
   if (key.features.indexedMatrices) ComposeAddFragment(Fragment::MatrixIndices);
@@ -189,14 +189,15 @@ void CProgramComposer::Matrix(Fragment fragment, uint32_t matrix, BOOL isIndexed
   }
 }
 
-// ---- Points, fog, clip planes ----------------------------------------------------------------------------------------
+// ---- Points, fog, clip planes ---------------------------------------------------------------------------------------
 
 void CProgramComposer::Points(const VertexProgramKey& key) {
   const bool hasOwnSize = key.features.vertexPointSize;
   ComposeAddFragment(key.flags.pointScale ? Fragment::PointByDistance : Fragment::PointSize);
   if (hasOwnSize) ComposeAddFragment(Fragment::PointOfVertex);
   // The driver has clamped the others.
-  if (hasOwnSize || key.flags.pointScale || key.blendMatrices == kPretransformed) ComposeAddFragment(Fragment::PointClamp);
+  if (hasOwnSize || key.flags.pointScale || key.blendMatrices == kPretransformed)
+    ComposeAddFragment(Fragment::PointClamp);
   ComposeAddFragment(Fragment::PointSquare);
 }
 
@@ -221,14 +222,15 @@ void CProgramComposer::ClipPlanes(uint32_t count) {
   ComposeAddFragment(Fragment::ClipCode);
 }
 
-// ---- Texture coordinates ---------------------------------------------------------------------------------------------
+// ---- Texture coordinates --------------------------------------------------------------------------------------------
 
 void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   constexpr Fragment kByMatrix[] = {Fragment::MatrixOfCoordinates, Fragment::MatrixOfNormal, Fragment::MatrixOfPosition,
                                     Fragment::MatrixOfReflection, Fragment::MatrixOfObject, Fragment::MatrixOfEye,
                                     Fragment::MatrixOfSphere};
   constexpr Fragment kCopies[] = {Fragment::CopyCoordinates, Fragment::CopyNormal, Fragment::CopyPosition,
-                                  Fragment::CopyReflection, Fragment::CopyObject, Fragment::CopyEye, Fragment::CopySphere};
+                                  Fragment::CopyReflection,  Fragment::CopyObject, Fragment::CopyEye,
+                                  Fragment::CopySphere};
   const bool isPoint = key.modes.primitiveClass == kClassPoints;
   const bool areRows = key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows;
   if (key.features.reflection)
@@ -325,7 +327,7 @@ void CProgramComposer::Pattern(uint32_t source, uint32_t stage) {
   ComposeAddPatch(last_->instructions - 1, kDest[0].reg, kHwOutTexcoord + stage);
 }
 
-// ---- Light -----------------------------------------------------------------------------------------------------------
+// ---- Light ----------------------------------------------------------------------------------------------------------
 
 // One side of surfaces: what its material is, and where its colours go.
 struct LitSide {
@@ -343,7 +345,8 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
   if (!key.features.twoSided) return;
   const uint32_t sources = key.flags.backSources;
   ComposeAddFragment(Fragment::TurnNormal);
-  LightSide(key, {kHwOutBackColour, kBackMaterial, sources & 3, sources >> 2 & 3, sources >> 4 & 3, sources >> 6, true});
+  LightSide(key,
+            {kHwOutBackColour, kBackMaterial, sources & 3, sources >> 2 & 3, sources >> 4 & 3, sources >> 6, true});
 }
 
 void CProgramComposer::LightSide(const VertexProgramKey& key, const LitSide& side) {

@@ -55,7 +55,8 @@ void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fix
 inline BOOL EngineStateHoldsRest(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
   const uint32_t(&groups)[3] = shadow->dirty[0].groups;
   return owner->current == shadow && owner->shared->engineMode == kEngineMode3d &&
-         !(groups[2] | owner->pendingSetup | owner->pendingStages) && (!groups[1] || !TexStageBlockMarks(shadow->textures));
+         !(groups[2] | owner->pendingSetup | owner->pendingStages) &&
+         (!groups[1] || !TexStageBlockMarks(shadow->textures));
 }
 // TRUE: the engine has all of it already, and EngineStateEmit would send nothing.
 inline BOOL EngineStateHolds(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
@@ -79,7 +80,7 @@ void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use);
 void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag);
 void EngineModeSetup(CEngineStateOwner* owner);
 
-// ---- Depth surfaces that were cleared as a whole ----------------------------------------------------------------------
+// ---- Depth surfaces that were cleared as a whole --------------------------------------------------------------------
 
 // The engine remembers which of their tiles nobody has drawn on since. Only one surface at a time can be that, and
 // drawing has to say whether it is the one. The mode is off from the start, and for all others who use the engine.

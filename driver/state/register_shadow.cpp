@@ -270,7 +270,8 @@ void Hw3dShadowDelete(CHw3dShadow* shadow) {
 
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
-  const uint32_t textures = TexStageBlockMarks(shadow->textures) | dirty.groups[2] | (dirty.groups[0] & kGroupSampleScale);
+  const uint32_t textures =
+      TexStageBlockMarks(shadow->textures) | dirty.groups[2] | (dirty.groups[0] & kGroupSampleScale);
   if (dirty.groups[0] & ~kConstantGroups) {
     EmitGroups<kPixelGroups>(shadow, buffer);
     EmitGroups<kDepthGroups>(shadow, buffer);

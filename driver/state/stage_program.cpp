@@ -89,7 +89,7 @@ uint32_t StageTableWord(CStageProgram* program) {
   return program->programFlag;
 }
 
-// ---- Programs with fixed contents ------------------------------------------------------------------------------------
+// ---- Programs with fixed contents -----------------------------------------------------------------------------------
 
 BOOL CMipStageProgram::Build() {
   Start(3, 1);

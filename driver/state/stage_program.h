@@ -7,7 +7,9 @@
 #include "driver/state/texture_stages.h"
 
 // Constants have eleven bits, ten of them behind the point. What doesn't fit is cut off.
-constexpr uint32_t FloatToFixed(float value) { return static_cast<uint32_t>(static_cast<int32_t>(value * 1024)) & 0x7FF; }
+constexpr uint32_t FloatToFixed(float value) {
+  return static_cast<uint32_t>(static_cast<int32_t>(value * 1024)) & 0x7FF;
+}
 // What doesn't fit becomes the nearest value that does.
 constexpr uint32_t FloatToFixed11(float value) {
   return value >= 1.0f ? 0x3FF : value <= -1.0f ? 0x400 : FloatToFixed(value);
@@ -74,7 +76,7 @@ uint32_t StageTableWord(CStageProgram* program);
 
 inline constexpr uint32_t kControlCombines = 0x40000;
 
-// ---- Programs with fixed contents ------------------------------------------------------------------------------------
+// ---- Programs with fixed contents -----------------------------------------------------------------------------------
 
 // The mean of three texels.
 class CMipStageProgram final : public CStageProgram {

@@ -94,8 +94,8 @@ void EmitCorners(const CBlitTools& tools, uint32_t first, CPrimaryDmaBuffer* rin
 
 CBlitTools::Side SideOf(const CSurface* surface, uint32_t usage) {
   const SurfaceLayout& layout = surface->layouts[usage];
-  return {surface->format, surface->width, surface->height, surface->surfaceFlags & kSurfaceHasBorder, layout.widthFormat,
-          layout.heightDepth};
+  return {surface->format,    surface->width,    surface->height, surface->surfaceFlags & kSurfaceHasBorder,
+          layout.widthFormat, layout.heightDepth};
 }
 
 bool HasPlanes(const CSurface* surface) {
@@ -112,10 +112,12 @@ CBlitTools::Side ChromaOf(const CSurface* film) {
 }
 
 // Between the same surfaces, or others of their kind.
-bool IsLikeTheLast(const CBlitTools& tools, const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
+bool IsLikeTheLast(const CBlitTools& tools, const CSurface* destination, const CSurface* source,
+                   const Blt3dDesc& blit) {
   const CBlitTools::Repetition& last = tools.last;
   if (!last.isPossible || last.destination != SideOf(destination, kUsageTarget) ||
-      last.source != SideOf(source, kUsageBlitSource) || __builtin_memcmp(&last.blit, &blit, offsetof(Blt3dDesc, program)))
+      last.source != SideOf(source, kUsageBlitSource) ||
+      __builtin_memcmp(&last.blit, &blit, offsetof(Blt3dDesc, program)))
     return false;
   const CStageProgram* program = blit.flags & Blt3dDesc::OwnProgram ? blit.program : &tools.program;
   if (program->dirty || program->revision != last.program) return false;
@@ -182,8 +184,8 @@ void CBlit::FindPlaces(const RECTL& drawn) {
   TexUnitSetQuadCoords(set_, &coords_, placement);
 }
 
-// What can't be read in place is copied, piece by piece. The surfaces are made before the engine gets its state, because
-// an eviction on their behalf would take it away.
+// What can't be read in place is copied, piece by piece. The surfaces are made before the engine gets its state,
+// because an eviction on their behalf would take it away.
 BOOL CBlit::PrepareTemporaries() {
   bool hasAny = false;
   for (uint32_t k = 0; k < set_->unitCount; ++k) {
@@ -483,7 +485,7 @@ BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup) {
   return CBlit(destination, setup).Run();
 }
 
-// ---- The usual ones --------------------------------------------------------------------------------------------------
+// ---- The usual ones -------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -563,7 +565,8 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
   const RECTL all = placement.drawn;
   const LONG first = (2 * height / rows + 1) / 2;  // colours have half as many rows
   RECTL above = all, others = all;
-  if (placement.flips & 2) above.top = others.bottom = std::clamp(placement.destination.bottom - first, all.top, all.bottom);
+  if (placement.flips & 2)
+    above.top = others.bottom = std::clamp(placement.destination.bottom - first, all.top, all.bottom);
   else above.bottom = others.top = std::clamp(placement.destination.top + first, all.top, all.bottom);
   const uint32_t mode = placement.filterMode;
   if (!RectIsEmpty(above)) {

@@ -45,7 +45,7 @@ bool IsNeutral(const ProcAmp& controls) {
 
 }  // namespace
 
-// ---- Between RGB and YUV ---------------------------------------------------------------------------------------------
+// ---- Between RGB and YUV --------------------------------------------------------------------------------------------
 
 BOOL CColorConvertProgram::Compose() {
   const bool fromYuv = sourceClass == SourceYuv || sourceClass == SourcePlanes3 || sourceClass == SourcePlanes2;
@@ -194,7 +194,7 @@ void ColorConvertSetProcAmp(CColorConvertProgram* program, const ProcAmp* procAm
   now = next;
 }
 
-// ---- Gamma -----------------------------------------------------------------------------------------------------------
+// ---- Gamma ----------------------------------------------------------------------------------------------------------
 
 BOOL ChebyshevPowerFit(double gamma, double a, double b, uint32_t degree, double* coefficients) {
   constexpr uint32_t kMaxDegree = 4;

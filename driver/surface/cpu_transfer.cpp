@@ -31,7 +31,9 @@ class CLockedSurface {
   }
 
   BOOL Read(void* to, int32_t x, int32_t y, uint32_t bytes) const { return memory_.Read(to, At(x, y), bytes); }
-  BOOL Write(int32_t x, int32_t y, const void* from, uint32_t bytes) const { return memory_.Write(At(x, y), from, bytes); }
+  BOOL Write(int32_t x, int32_t y, const void* from, uint32_t bytes) const {
+    return memory_.Write(At(x, y), from, bytes);
+  }
 
  private:
   uint8_t* At(int32_t x, int32_t y) const { return memory_.start + y * pitch_ + x * elementBytes_; }
@@ -87,7 +89,8 @@ BOOL CopyRows(const CLockedSurface& target, const CLockedSurface& source, const 
   const RECTL to = target.InElements(request.destination), from = source.InElements(request.source);
   const int32_t width = RectWidth(to), height = RectHeight(to);
   const bool isWithin = &target == &source;
-  const bool isUpward = isWithin && to.top > from.top, isLeftward = isWithin && to.top == from.top && to.left > from.left;
+  const bool isUpward = isWithin && to.top > from.top,
+             isLeftward = isWithin && to.top == from.top && to.left > from.left;
   const auto most = static_cast<int32_t>(kStripBytes / target.Bytes());
   alignas(4) uint8_t strip[kStripBytes];
   for (int32_t i = 0; i < height; ++i) {
@@ -136,7 +139,8 @@ void FenceCpuUse(CSurface* surface, CSurface* other) {
   CPrimaryDmaBuffer* ring = surface->pdev->commandRing;
   uint32_t* at = ring->Reserve(4);
   const uint32_t serial = NextFenceSerial(ring->shared);
-  PutPacket<kPktControl, kPktFenceTag, kPktControl>(at, kControlFence, serial | kTagWriteBack, ring->shared->controlMode);
+  PutPacket<kPktControl, kPktFenceTag, kPktControl>(at, kControlFence, serial | kTagWriteBack,
+                                                    ring->shared->controlMode);
   surface->block->lastUse = other->block->lastUse = serial;
   ring->MarkedKick();
 }

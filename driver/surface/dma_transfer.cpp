@@ -71,7 +71,7 @@ void SetClockRatio(CPrimaryDmaBuffer* ring, uint32_t ratio) {
   PutPacket<kPktControl>(at, shared->controlMode);
 }
 
-// ---- Copies -----------------------------------------------------------------------------------------------------------
+// ---- Copies ---------------------------------------------------------------------------------------------------------
 
 // Between the board's two memories the engine is quickest in columns that are aligned on both sides.
 void CopyColumns(CPrimaryDmaBuffer* ring, POINTL to, POINTL from, SIZEL size, bool fromSecond) {
@@ -204,7 +204,7 @@ bool IsWholeImage(const CSurface* surface, const RECTL& r) {
          r.bottom >= static_cast<LONG>(AlignUp(surface->height, SurfaceHeightAlignment(layout)));
 }
 
-// ---- Copies within a surface that need another one --------------------------------------------------------------------
+// ---- Copies within a surface that need another one ------------------------------------------------------------------
 
 CSurface* CreateTemporary(const CSurface* surface, int32_t width, int32_t height) {
   constexpr uint32_t kSmallest = 32;
@@ -223,7 +223,8 @@ CSurface* CreateTemporary(const CSurface* surface, int32_t width, int32_t height
   }
 }
 
-BOOL CopyThrough(CSurface* temporary, CSurface* surface, const SurfaceCopyRequest& request, const RECTL& to, POINTL from) {
+BOOL CopyThrough(CSurface* temporary, CSurface* surface, const SurfaceCopyRequest& request, const RECTL& to,
+                 POINTL from) {
   // Key and mask are for the pixels of the surface itself.
   SurfaceCopyRequest first;
   first.flags = request.flags & SurfaceCopyRequest::DirectRegisters;
@@ -286,7 +287,8 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   if (bits < 8 || bits != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d])) return 0;
   // The 2D engine doesn't know the order of a texture's pixels, and keeps it only when it copies all of them.
   if ((destination->location == kLocationTexture || source->location == kLocationTexture) &&
-      (destination->location != source->location || source->tail.inTail || !IsWholeImage(destination, request->destination)))
+      (destination->location != source->location || source->tail.inTail ||
+       !IsWholeImage(destination, request->destination)))
     return 0;
 
   const int32_t width = RectWidth(request->destination), height = RectHeight(request->destination);
@@ -468,7 +470,8 @@ uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCop
   if (!SurfaceHolds(destination, to.left, to.top, width, height, TransferBy::Engine) ||
       !SurfaceHolds(source, from.left, from.top, width, height, TransferBy::Engine))
     return 0;
-  const LONG furthestLeft = to.left < from.left ? from.left : to.left, lowestTop = to.top < from.top ? from.top : to.top;
+  const LONG furthestLeft = to.left < from.left ? from.left : to.left,
+             lowestTop = to.top < from.top ? from.top : to.top;
   const bool isNear = furthestLeft + width < kEngineSide && lowestTop + height < kEngineSide;
   return isNear ? SurfaceDmaCopy(destination, source, request) : CopyByTiles(destination, source, request);
 }
@@ -480,7 +483,7 @@ uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request) {
   return isNear ? SurfaceDmaFill(surface, request) : FillByTiles(surface, request);
 }
 
-// ---- Strips -----------------------------------------------------------------------------------------------------------
+// ---- Strips ---------------------------------------------------------------------------------------------------------
 
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request) {
   CIndirectCmdBuffer* buffer = destination->pdev->engineState->buffer;
@@ -524,7 +527,8 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
     return surface->block && surface->location != kLocationTexture && surface->location != kLocationNonLocal &&
            surface->width < kEngineSide && surface->height < kEngineSide && !(surface->usageWord & kUseInStrips);
   };
-  if (!isPlain(destination) || !isPlain(source) || SurfacesAreOne(destination, source) || IsCutInColumns(destination, source) ||
+  if (!isPlain(destination) || !isPlain(source) || SurfacesAreOne(destination, source) ||
+      IsCutInColumns(destination, source) ||
       SurfaceBitsPerPixel(destination->layouts[kUsageEngine2d]) != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d]))
     return 0;
   SurfaceSync(source);
@@ -536,7 +540,8 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
   StripBlitSetup(destination, source, &copy);
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   for (const RECTL* part = parts; part != parts + count; ++part)
-    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY16(part->left, part->top), PackXY16(part->left + offset.x, part->top + offset.y),
+    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY16(part->left, part->top),
+                                                      PackXY16(part->left + offset.x, part->top + offset.y),
                                                       PackXY16(RectWidth(*part), RectHeight(*part)));
   FenceUse(destination, source, FenceOfCopy(destination), true);
   destination->stripsSetUp = 0;

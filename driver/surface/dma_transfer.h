@@ -10,8 +10,8 @@
 // The engine's coordinates lie below.
 inline constexpr LONG kEngineSide = kEngineReach + 1;
 
-// Texels that the 3D engine finds in a tiled texture, from its address on: half as many rows where they are longer. Sides
-// of textures are below the limit.
+// Texels that the 3D engine finds in a tiled texture, from its address on: half as many rows where they are longer.
+// Sides of textures are below the limit.
 inline constexpr LONG kTextureReach = 2048, kTextureSideLimit = 4096;
 // Copies within a surface ask much of the memory. The engine's clock leaves it more room when they are large.
 inline constexpr int32_t kLargeCopy = 250000;  // pixels

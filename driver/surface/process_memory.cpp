@@ -187,7 +187,8 @@ void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
   DevLockExpect(pdev->adapter);
   // The memory of a process that has ended went with it, and its id may come again. What finds no room here stays until
   // the process ends.
-  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process)) record->waiting.Append(backing->base);
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process))
+    record->waiting.Append(backing->base);
   *backing = {};
 }
 
@@ -196,7 +197,7 @@ void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
   if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process)) FreeWaiting(record);
 }
 
-// ---- Pages that processes see ----------------------------------------------------------------------------------------
+// ---- Pages that processes see ---------------------------------------------------------------------------------------
 
 void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages, BOOL isLost) {
   DevLockExpect(pdev->adapter);
@@ -207,7 +208,8 @@ void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPage
 }
 
 void SeenPagesCloseLeft(CPdev* pdev) {
-  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess())) CloseSeenPages(pdev, record);
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess()))
+    CloseSeenPages(pdev, record);
 }
 
 void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost) {
@@ -220,7 +222,8 @@ void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, 
 // ---- Module row: the board's, made with its first device and given back with its last -------------------------------
 
 BOOL HeadProcessesModuleInit(CPdev* pdev) {
-  if (IsSolePdev(pdev)) pdev->adapter->processes = static_cast<HeadProcesses*>(DevAlloc(kBoardHeads * sizeof(HeadProcesses)));
+  if (IsSolePdev(pdev))
+    pdev->adapter->processes = static_cast<HeadProcesses*>(DevAlloc(kBoardHeads * sizeof(HeadProcesses)));
   return pdev->adapter->processes != nullptr;
 }
 

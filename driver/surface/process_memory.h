@@ -1,6 +1,6 @@
-// The processes in which surfaces and buffers of a head have memory. Only its own process can free it, or stop seeing it:
-// what is given up elsewhere waits here until that process makes another one, or ends. It may wait longer than the head has
-// devices.
+// The processes in which surfaces and buffers of a head have memory. Only its own process can free it, or stop seeing
+// it: what is given up elsewhere waits here until that process makes another one, or ends. It may wait longer than the
+// head has devices.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -14,7 +14,9 @@ struct DRIVEROBJ;
 struct HeadProcesses;
 struct UserMemBacking;
 
-inline uint32_t CurrentProcess() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId())); }
+inline uint32_t CurrentProcess() {
+  return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()));
+}
 
 enum ProcessUse : uint32_t { kProcessSharedImage = 1, kProcessSurfaceImages = 2, kProcessD3dBuffers = 4 };
 

@@ -40,7 +40,8 @@ namespace {
 
 uint32_t ConvertPixel(const CFormatDesc& to, const CFormatDesc& from, uint32_t pixel) {
   uint32_t converted = 0;
-  for (const auto channel : {&FormatChannels::red, &FormatChannels::green, &FormatChannels::blue, &FormatChannels::alpha}) {
+  for (const auto channel :
+       {&FormatChannels::red, &FormatChannels::green, &FormatChannels::blue, &FormatChannels::alpha}) {
     const uint32_t mask = from.masks.*channel, most = mask >> from.shifts.*channel;
     const uint32_t newMask = to.masks.*channel, newShift = to.shifts.*channel;
     if (!mask) converted |= newMask;  // without alpha they are opaque
@@ -103,7 +104,8 @@ struct Axis {
   int64_t start, step;
 
   Axis(LONG source, LONG sourceEnd, LONG destination, LONG destinationEnd, LONG drawn)
-      : step(((int64_t{sourceEnd - source} << 32) + destinationEnd - destination - 1) / (destinationEnd - destination)) {
+      : step(((int64_t{sourceEnd - source} << 32) + destinationEnd - destination - 1) /
+             (destinationEnd - destination)) {
     start = (int64_t{source} << 32) + (drawn - destination) * step + (step + 1) / 2;
   }
   uint32_t At(LONG i) const { return static_cast<uint32_t>((start + i * step) >> 32); }
@@ -127,8 +129,8 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   // Turned images, and what a program or texture set of the caller would make of the pixels.
   const bool isPlain = !(blit.rotation & 3) && !blit.flips && blit.mask == 0xFFFFFFFF &&
                        !(blit.flags & (Blt3dDesc::OwnTextures | Blt3dDesc::RecordList | Blt3dDesc::Blend));
-  if (!isKnown || !isPlain || !isPart || RectIsEmpty(from) || RectIsEmpty(to) || !destination->block || !source->block ||
-      SurfacesAreOne(destination, source) || !SurfaceHolds(source, from, TransferBy::Cpu) ||
+  if (!isKnown || !isPlain || !isPart || RectIsEmpty(from) || RectIsEmpty(to) || !destination->block ||
+      !source->block || SurfacesAreOne(destination, source) || !SurfaceHolds(source, from, TransferBy::Cpu) ||
       !SurfaceHolds(destination, to, TransferBy::Cpu))
     return FALSE;
 

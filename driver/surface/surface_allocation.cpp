@@ -46,7 +46,8 @@ void FillLayout(SurfaceLayout* layout, const CFormatRecord& record, uint32_t wid
   constexpr uint32_t kKeptOfWidth = 0x0020C000, kKeptOfHeight = 0x0000C000;
   layout->widthFormat = (layout->widthFormat & kKeptOfWidth) | (width & 0x3FFF) | static_cast<uint32_t>(tiling) << 16 |
                         mode << 19 | (bordered ? 1u << 22 : 0) | (record.traits.luminanceFirst & 1) << 23 |
-                        (record.code & 0x3F) << 24 | (record.traits.exchanged & 1) << 30 | (record.traits.isSigned & 1) << 31;
+                        (record.code & 0x3F) << 24 | (record.traits.exchanged & 1) << 30 |
+                        (record.traits.isSigned & 1) << 31;
   layout->heightDepth = (layout->heightDepth & kKeptOfHeight) | (height & 0x3FFF) | (depth & 0xFFF) << 16 |
                         smallerLevels << 28;
 }
@@ -89,7 +90,8 @@ static uint32_t NonLocalOrder(const CPdev* pdev, const CFormatDesc* format, cons
   return (chip & 0x3C0) && boardType == 8 && isDxt1 ? 2 : 0;
 }
 
-void SurfaceLayoutsForPlacement(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, uint32_t placementWord) {
+void SurfaceLayoutsForPlacement(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format,
+                                uint32_t placementWord) {
   for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
     if (!format->records[usage]) continue;
     SurfaceLayout& layout = layouts[usage];

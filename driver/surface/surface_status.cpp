@@ -139,11 +139,12 @@ void SurfaceRepackPlanes(CSurface* surface) {
 void SurfacePadOddHeight(CSurface* surface) {
   // The 2D engine doesn't know where the next slice of a volume lies. The rows of films with planes lie at the end of
   // whole tiles, not at their start.
-  if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 || surface->planar.attached ||
-      IsLaterChip(surface->pdev->chipWord))
+  if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 ||
+      surface->planar.attached || IsLaterChip(surface->pdev->chipWord))
     return;
   // Below a part of the desktop lies its next row.
-  if (surface->surfaceFlags & kSurfaceShowsDesktop && static_cast<LONG>(surface->height) < surface->pdev->height) return;
+  if (surface->surfaceFlags & kSurfaceShowsDesktop && static_cast<LONG>(surface->height) < surface->pdev->height)
+    return;
   const LONG border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const LONG width = static_cast<LONG>(surface->width) + border, height = static_cast<LONG>(surface->height) + border;
   if (height > 1) CopyWithin(surface, {0, height - 1, width, height}, 0, 1);

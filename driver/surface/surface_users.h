@@ -6,7 +6,7 @@
 class CSurfaceView;
 class CVideoMirror;
 
-// ---- The 3D engine's description of a surface ------------------------------------------------------------------------
+// ---- The 3D engine's description of a surface -----------------------------------------------------------------------
 
 // The surface goes: the view describes nothing any more, and its users are told.
 void SurfaceViewReset(CSurfaceView* view);
@@ -15,7 +15,7 @@ void SurfaceViewSyncTarget(CSurfaceView* view);
 // Tells the contexts that use the view that it has changed.
 void D3dObjectNotify(CSurfaceView* view);
 
-// ---- Others ----------------------------------------------------------------------------------------------------------
+// ---- Others ---------------------------------------------------------------------------------------------------------
 
 // A process ends: Direct3D forgets the buffers that it locked.
 void D3dBufferProcessCleanup(CAdapter* adapter, uint32_t head, uint32_t process);

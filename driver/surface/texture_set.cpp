@@ -204,7 +204,7 @@ void TexUnitSetQuadCoords(const CTexUnitSet* set, BlitQuadCoords* coords, const 
   }
 }
 
-// ---- Sources of blits ------------------------------------------------------------------------------------------------
+// ---- Sources of blits -----------------------------------------------------------------------------------------------
 
 namespace {
 

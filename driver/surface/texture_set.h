@@ -70,7 +70,7 @@ BOOL TexUnitSetEmit(CTexUnitSet* set, CPdev* pdev, RegWriteList* list, const Bli
 // Everything but the corners' positions. The set is valid. Computes with floats: under a CFpuGuard.
 void TexUnitSetQuadCoords(const CTexUnitSet* set, BlitQuadCoords* coords, const QuadPlacement& placement);
 
-// ---- Sources of blits ------------------------------------------------------------------------------------------------
+// ---- Sources of blits -----------------------------------------------------------------------------------------------
 
 struct BlitSource {
   enum Flags : uint32_t { ColourKey = 1, HeightIsBottom = 2, OwnAddress = 4 };

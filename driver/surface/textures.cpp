@@ -244,9 +244,10 @@ CMipCubeTexture* TextureCreateVolume(CPdev* pdev, const CSurfaceRequest& request
   return request.depth && request.depth <= limit ? CreateContained(pdev, request, kVolume) : nullptr;
 }
 
-// ---- In system memory: every level and face has memory of its own -----------------------------------------------------
+// ---- In system memory: every level and face has memory of its own ---------------------------------------------------
 
-static CSurface* SystemLevel(CPdev* pdev, const CSurfaceRequest& request, SurfaceType type, uint32_t face, uint32_t level) {
+static CSurface* SystemLevel(CPdev* pdev, const CSurfaceRequest& request, SurfaceType type, uint32_t face,
+                             uint32_t level) {
   const uint32_t border = request.flags & kSurfaceBordered ? 2 : 0;
   const uint32_t width = Shrunk(request.width - border, level), height = Shrunk(request.height - border, level);
   const uint32_t depth = Shrunk(request.depth, level);
@@ -288,7 +289,9 @@ CMipCubeTexture* TextureCreateSystem(CPdev* pdev, const CSurfaceRequest& request
   if (!texture) return nullptr;
 
   const bool isCube = request.flags & kSurfaceCube;
-  const SurfaceType type = isCube ? kSurfaceCubeFace : request.flags & kSurfaceVolume ? kSurfaceVolumeLevel : kSurfacePlain;
+  const SurfaceType type = isCube                           ? kSurfaceCubeFace
+                           : request.flags & kSurfaceVolume ? kSurfaceVolumeLevel
+                                                            : kSurfacePlain;
   for (uint32_t face = 0; face < (isCube ? CMipCubeTexture::kFaces : 1); ++face)
     for (uint32_t level = 0; level < request.levels; ++level) {
       CSurface* surface = SystemLevel(pdev, request, type, face, level);
@@ -300,7 +303,7 @@ CMipCubeTexture* TextureCreateSystem(CPdev* pdev, const CSurfaceRequest& request
   return texture;
 }
 
-// ---- The table ----------------------------------------------------------------------------------------------------------
+// ---- The table ------------------------------------------------------------------------------------------------------
 
 BOOL SurfaceClassTableAdd(CMipCubeTexture* texture, CSurface* surface) {
   const uint32_t sizeClass = SizeClassOf(surface);

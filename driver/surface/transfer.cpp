@@ -25,8 +25,8 @@ bool IsWhole(const CSurface* surface, const RECTL& r) {
          r.bottom == static_cast<LONG>(surface->height);
 }
 
-// Textures keep their pixels in an order that the 2D engine doesn't know. It can still move all of them: the result is the
-// rectangle that in its own order is exactly the texture's memory. FALSE when there is none.
+// Textures keep their pixels in an order that the 2D engine doesn't know. It can still move all of them: the result is
+// the rectangle that in its own order is exactly the texture's memory. FALSE when there is none.
 BOOL FindMemoryRectangle(const CSurface* surface, RECTL* all) {
   const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
   const uint32_t width = AlignUp(layout.Width(), SurfaceAlignUnit());
@@ -48,7 +48,8 @@ BOOL FindMemoryRectangle(const CSurface* surface, RECTL* all) {
                     request->source.left == 0 && request->source.top == 0 && (isPlain || !IsCompressed(destination)) &&
                     FindMemoryRectangle(destination, &all) && FindMemoryRectangle(source, &ofSource) &&
                     all.right == ofSource.right && all.bottom == ofSource.bottom;
-  if (!fits || SettingValue(destination->pdev, Setting::DdBlitSoft)) return SurfaceCpuCopy(destination, source, request);
+  if (!fits || SettingValue(destination->pdev, Setting::DdBlitSoft))
+    return SurfaceCpuCopy(destination, source, request);
   SurfaceCopyRequest whole = *request;
   whole.source = whole.destination = all;
   const uint32_t isDone = SurfaceDmaCopy(destination, source, &whole);
@@ -141,12 +142,14 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
   if (isStream || IsForCpu(destination) || IsForCpu(source)) return SurfaceCpuCopy(destination, source, request);
   const bool isLinear = destination->location == kLocationRows;
   // In rows the engine would take texels of blocks for pixels.
-  if (isLinear ? IsCompressed(destination) : IsNonLocal(destination)) return SurfaceCpuCopy(destination, source, request);
+  if (isLinear ? IsCompressed(destination) : IsNonLocal(destination))
+    return SurfaceCpuCopy(destination, source, request);
   if (destination->location >= kLocationTexture) return CopyWholeTexture(destination, source, request);
   if (source->location == kLocationTexture || source->location == kLocationNonLocal)
     return CopyFromTexture(destination, source, request);
   // Some films have other rows before their first one, which the processor would copy in their place.
-  const bool isByCpu = SettingValue(destination->pdev, Setting::DdBlitSoft) && !destination->planar.firstRow && !source->planar.firstRow;
+  const bool isByCpu =
+      SettingValue(destination->pdev, Setting::DdBlitSoft) && !destination->planar.firstRow && !source->planar.firstRow;
   return isByCpu ? SurfaceCpuCopy(destination, source, request) : SurfaceDmaCopyTiled(destination, source, request);
 }
 
@@ -204,7 +207,7 @@ uint32_t SurfaceClearBlack(CSurface* surface) {
   return 1;
 }
 
-// ---- Requests ---------------------------------------------------------------------------------------------------------
+// ---- Requests -------------------------------------------------------------------------------------------------------
 
 void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination) {
   switch (request->kind) {

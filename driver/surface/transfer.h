@@ -45,7 +45,8 @@ struct SurfaceFillRequest {
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
-// Behind fills that are OneOfSeveral: hands them over, and both surfaces are known to be written. The second may be null.
+// Behind fills that are OneOfSeveral: hands them over, and both surfaces are known to be written. The second may be
+// null.
 void SurfaceFinishFills(CSurface* first, CSurface* second);
 uint32_t SurfaceClearBlack(CSurface* surface);
 // The pixel of an A8R8G8B8 colour, for formats of plain colours.
@@ -64,12 +65,13 @@ bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from);
 bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from);
 bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from);
 
-// Many small copies between two surfaces. The first one sets the engine up; stripsSetUp is cleared by the caller when it
-// is done.
+// Many small copies between two surfaces. The first one sets the engine up; stripsSetUp is cleared by the caller when
+// it is done.
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);
 uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);  // 1: with a fence
 
-// Parts that lie `offset` further on in the source. 0: the engine can't do them one behind the other, and nothing was done.
+// Parts that lie `offset` further on in the source. 0: the engine can't do them one behind the other, and nothing was
+// done.
 uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* parts, uint32_t count, POINTL offset);
 
 // Of a pixel that begins a tile: x a multiple of 64, y of two tile rows.

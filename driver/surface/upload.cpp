@@ -179,7 +179,8 @@ BOOL CopyBox(const Image& image, const Client& client, Box box) {
   const bool isPlain = !image.tileColumns && !image.memory.isUser && !client.hasEightBits;
   for (uint32_t slice = box.front; slice < std::min(box.back, image.slices); ++slice) {
     uint8_t* at = isPlain ? image.StripAt(x, y, slice, width).at : nullptr;
-    uint32_t clientOffset = (slice - box.front) * client.slicePitch + clientY * client.pitch + clientX * image.elementBytes;
+    uint32_t clientOffset =
+        (slice - box.front) * client.slicePitch + clientY * client.pitch + clientX * image.elementBytes;
     for (uint32_t row = 0; row < height; ++row, clientOffset += client.pitch) {
       uint8_t* clientAt = client.memory.At(clientOffset);
       BOOL isDone;

@@ -46,7 +46,8 @@ ProcessRecord* OwnerOf(const CSurface* surface) {
   return surface->pdev->adapter->processes[surface->pdev->headIndex].Find(surface->ownerProcess);
 }
 
-// Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the owner.
+// Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the
+// owner.
 bool IsOwnersCall(CSurface* surface, bool hasImage) {
   const uint32_t caller = CurrentProcess();
   if (caller == surface->ownerProcess) return true;
@@ -111,7 +112,8 @@ void UserMemUnlock(CSurface* surface) {
   UserMemBacking& backing = surface->userBacking;
   // At the same address another process may have an image of its own, with the same guard.
   if (!backing.allocated || !surface->block || CurrentProcess() != surface->ownerProcess) return;
-  if (uint8_t* image = UserMemBackingAddress(&backing)) TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
+  if (uint8_t* image = UserMemBackingAddress(&backing))
+    TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
 }
 
 uint8_t* SharedImageLock(CSurface* surface) {

@@ -22,8 +22,8 @@ struct BoardSetup {
   uint32_t localBytes = 64u << 20;
   uint32_t secondBytes = 64u << 20;
   uint32_t apertureBytes = 128u << 20;
-  // Edges of triangles are smooth while a fragment buffer is in use. Without this the buffer stays empty, and everything
-  // goes into the target at once.
+  // Edges of triangles are smooth while a fragment buffer is in use. Without this the buffer stays empty, and
+  // everything goes into the target at once.
   bool smoothsEdges = false;
   bool atOnce = false;  // execute packets when they are kicked, not when somebody looks
 };
@@ -47,7 +47,7 @@ using DrawnTriangle = std::array<std::array<std::array<float, 4>, 12>, 3>;
 // What the 3D engine goes by. Equal states draw alike.
 struct BoardState {
   std::array<uint32_t, kPacketRegisters> registers;         // as last written, but 0 for those of fetcher and fences
-  std::array<std::array<uint32_t, 12>, 4> units;            // packet registers 0x70 to 0x7A of each, then its control word
+  std::array<std::array<uint32_t, 12>, 4> units;  // packet registers 0x70 to 0x7A of each, then its control word
   std::array<std::array<uint32_t, 8>, 10> stages;           // see Combiner::StageWords
   std::array<uint32_t, 64> fogTable;
   std::array<uint32_t, 16> elements;                        // of vertices
@@ -83,8 +83,8 @@ class Board {
   void OnNotify(std::function<void()> routine);
   // The interrupt of a store whose address asks for it, likewise.
   void OnStore(std::function<void()> routine);
-  // The interrupt at the vertical blank of a pipe that is on, likewise. Lines pass while the board works, while somebody
-  // waits, and when somebody reads a register of the display heads.
+  // The interrupt at the vertical blank of a pipe that is on, likewise. Lines pass while the board works, while
+  // somebody waits, and when somebody reads a register of the display heads.
   void OnBlank(std::function<void(uint32_t pipe)> routine);
 
   // The interrupt at the end of each field that the video port receives, likewise.
@@ -120,8 +120,8 @@ class Board {
   void Plug(PortSignal signal);
   // Lets what is missing of a field arrive now. Nothing happens while the capture unit is off.
   void Field();
-  // Called at each blank before its interrupt, when the pipe has begun to show what was requested. The board stands still
-  // meanwhile: a look shows the picture as far as it is drawn.
+  // Called at each blank before its interrupt, when the pipe has begun to show what was requested. The board stands
+  // still meanwhile: a look shows the picture as far as it is drawn.
   void OnFrame(std::function<void(uint32_t pipe)> routine);
   // Likewise, before the pipes scan so many lines from where they are.
   void OnLines(std::function<void(uint32_t lines)> routine);

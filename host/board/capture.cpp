@@ -19,7 +19,8 @@ uint32_t Capture::Load(uint32_t offset) const {
 
 void Capture::Store(uint32_t offset, uint32_t value) {
   constexpr uint32_t kKnown = kCaptureOn | kCaptureScales | kCaptureInterleaves | kCaptureStarted | kCaptureNarrow |
-                              kCaptureDoubleClock | CaptureFieldBit(0) | CaptureFieldBit(1) | CaptureFieldBit(2) | CaptureFieldBit(3);
+                              kCaptureDoubleClock | CaptureFieldBit(0) | CaptureFieldBit(1) | CaptureFieldBit(2) |
+                              CaptureFieldBit(3);
   if (offset == kCaptureControl && value & ~kKnown) Stop("the capture unit doesn't know all bits of 0x%08X", value);
   Register(offset) = value;
 }
@@ -69,9 +70,11 @@ void Capture::Begin() {
 void Capture::Write(uint32_t end) {
   const uint32_t control = Register(kCaptureControl);
   end = std::min(end, Register(kCaptureHeight));
-  if (now_.buffer == kNoBuffer || !(Register(kCaptureEnabled) & CaptureBufferOn(now_.buffer)) || written_ >= end) return;
+  if (now_.buffer == kNoBuffer || !(Register(kCaptureEnabled) & CaptureBufferOn(now_.buffer)) || written_ >= end)
+    return;
   const Image image(memory_, address_ & ~kCaptureOddLines, layout_, 0, revision_);
-  if (image.bits != 16) Stop("the capture unit can't write pixels of %u bits (layout word 0x%08X)", image.bits, layout_);
+  if (image.bits != 16)
+    Stop("the capture unit can't write pixels of %u bits (layout word 0x%08X)", image.bits, layout_);
   const bool isLumaFirst = layout_ & kScanYuy2, interleaves = control & kCaptureInterleaves;
   const uint32_t step = (control & (kCaptureScales | kCaptureNarrow)) == (kCaptureScales | kCaptureNarrow) ? 2 : 1;
   const uint32_t columns = signal_.columns / step;

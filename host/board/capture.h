@@ -14,8 +14,8 @@ namespace host {
 
 struct YuvSample { uint8_t y, u, v; };
 
-// What is plugged into the port. Fields arrive one behind the other; the odd ones hold the lines below those of the even
-// ones.
+// What is plugged into the port. Fields arrive one behind the other; the odd ones hold the lines below those of the
+// even ones.
 struct PortSignal {
   uint32_t columns = 720, lines = 288;  // of a field's picture
   uint32_t period = 1300;  // lines that an output scans while a field arrives, the pause behind it included

@@ -232,7 +232,8 @@ void Engine::Copy(const Image& target) {
     source.SetPitch(width);
     fromX = registers_[kPktSource];
     fromY = 0;
-  } else if ((isBackward ? fromX + 1 : fromX + width) > kEngineReach || (isUpward ? fromY + 1 : fromY + height) > kEngineReach) {
+  } else if ((isBackward ? fromX + 1 : fromX + width) > kEngineReach ||
+             (isUpward ? fromY + 1 : fromY + height) > kEngineReach) {
     Stop("a copy from %d, %d on, %d x %d pixels", fromX, fromY, width, height);
   }
 

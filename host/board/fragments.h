@@ -1,4 +1,5 @@
-// Pixels on smooth edges: the 3D engine keeps what covers parts of them in a buffer, until it is told to put them together.
+// Pixels on smooth edges: the 3D engine keeps what covers parts of them in a buffer, until it is told to put them
+// together.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +19,8 @@ struct PixelPart {
 // By row << 16 | column.
 using Fragments = std::map<uint32_t, std::vector<PixelPart>>;
 
-// Bit of a depth surface's pixel that has fragments. Who clears it, clears them; surfaces without room for it do without.
+// Bit of a depth surface's pixel that has fragments. Who clears it, clears them; surfaces without room for it do
+// without.
 inline constexpr uint32_t kHasFragments = 1u << 24;
 
 }  // namespace host::chip

@@ -1,6 +1,6 @@
 // Display heads: four pipes scan pictures out of video memory by themselves, past the CPU windows, and the outputs show
-// them, each with a pointer on it. What the registers don't hold (size and place of a picture, palette, gamma ramp) is set
-// by the miniport.
+// them, each with a pointer on it. What the registers don't hold (size and place of a picture, palette, gamma ramp) is
+// set by the miniport.
 #pragma once
 
 #include <array>

@@ -10,7 +10,8 @@ class Board;
 void PlugIn(Board* board);
 void PullOut(Board* board);
 
-// How often the driver has emptied the processor's caches. Nothing else comes of it here: the boards write by way of them.
+// How often the driver has emptied the processor's caches. Nothing else comes of it here: the boards write by way of
+// them.
 uint32_t CacheFlushes();
 
 }  // namespace host

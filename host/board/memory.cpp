@@ -68,7 +68,8 @@ uint8_t* VideoMemory::FindPages(uint32_t address, uint32_t bytes) const {
       Stop("the engine reaches for %u bytes at 0x%08X, where its page table has none", bytes, address);
     const uint32_t frame = known->second & kFrameMask;
     if (page == first) start = frame;
-    if (frame != start + (page - first) * kPageBytes) Stop("%u bytes at 0x%08X lie in pages of two owners", bytes, address);
+    if (frame != start + (page - first) * kPageBytes)
+      Stop("%u bytes at 0x%08X lie in pages of two owners", bytes, address);
   }
   return reinterpret_cast<uint8_t*>(start + address % kPageBytes);
 }

@@ -85,13 +85,14 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
   const auto [left, right] = span(Register(OverlayColumns(unit)), picture.width);
   const auto [top, bottom] = span(Register(OverlayLines(unit)), picture.height);
   if (left >= right || top >= bottom) return;
-  const uint32_t columnsAtOnce = control & kOverlayDoublesColumns ? 2 : 1, linesAtOnce = control & kOverlayDoublesLines ? 2 : 1;
+  const uint32_t columnsAtOnce = control & kOverlayDoublesColumns ? 2 : 1,
+                 linesAtOnce = control & kOverlayDoublesLines ? 2 : 1;
   const uint32_t start = Register(OverlaySourceStart(unit)), step = Register(OverlayStep(unit)) & 0xFFFF;
   const int32_t lastColumn = Register(OverlayLastColumn(unit)) >> 16;
   const uint32_t firstLine = Register(OverlayFirstLine(unit)), endLine = Register(OverlayEndLine(unit));
   if (firstLine >= endLine || lastColumn >= int32_t(image.columns)) {
-    Stop("overlay %u shows columns up to %d and lines %u to %u of a surface with %u columns", unit, lastColumn, firstLine,
-         endLine, image.columns);
+    Stop("overlay %u shows columns up to %d and lines %u to %u of a surface with %u columns", unit, lastColumn,
+         firstLine, endLine, image.columns);
   }
   const uint32_t keyLow = Register(OverlayKeyLow(unit)), keyHigh = Register(OverlayKeyHigh(unit));
   const uint32_t clampLow = Register(OverlayClampLow(unit)), clampHigh = Register(OverlayClampHigh(unit));
@@ -110,7 +111,8 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
         uint32_t other = 0;
         std::copy_n(image.Ahead(x ^ 1, y, 0, one), image.elementBytes, reinterpret_cast<uint8_t*>(&other));
         const uint32_t pair[] = {x & 1 ? other : pixel, x & 1 ? pixel : other}, light = layout & kScanYuy2 ? 0 : 8;
-        line[x] = {double(pixel >> light & 0xFF), double(pair[0] >> (8 - light) & 0xFF), double(pair[1] >> (8 - light) & 0xFF)};
+        line[x] = {double(pixel >> light & 0xFF), double(pair[0] >> (8 - light) & 0xFF),
+                   double(pair[1] >> (8 - light) & 0xFF)};
       } else if (isYuv) {
         line[x] = {double(pixel >> 16 & 0xFF), double(pixel >> 8 & 0xFF), double(pixel & 0xFF)};
       } else {
@@ -125,7 +127,8 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
     auto column = [&](int32_t x) -> const std::array<double, 3>& { return line[std::clamp(x, 0, lastColumn)]; };
     const uint32_t phase = ((place & 0xFFFF) + 0x800) >> 12;
     const int32_t x = (place >> 16) + phase / kPhases;
-    if (!(control & kOverlayFilters) || phase % kPhases == 0) return column(control & kOverlayFilters ? x : place >> 16);
+    if (!(control & kOverlayFilters) || phase % kPhases == 0)
+      return column(control & kOverlayFilters ? x : place >> 16);
     const bool isFar = phase > kPhases / 2;
     const double* weights = &overlay.taps[((isFar ? kPhases - phase : phase) - 1) * kTaps];
     std::array<double, 3> sum = {};
@@ -162,7 +165,8 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
         if (IsInside(colour, keyLow, keyHigh)) continue;
       } else if (keyLow != 0 || keyHigh != 0x3FFFFFFF) {
         uint32_t one = 1, below = 0;
-        std::copy_n(desktop.Ahead(mode.left + x, mode.top + y, 0, one), desktop.elementBytes, reinterpret_cast<uint8_t*>(&below));
+        std::copy_n(desktop.Ahead(mode.left + x, mode.top + y, 0, one), desktop.elementBytes,
+                    reinterpret_cast<uint8_t*>(&below));
         // An index counts as blue.
         below = desktopFormat == kScanPalette ? below << 2 : ColourOf(below, desktopFormat, mode.isDeepColour);
         if (!IsInside(below, keyLow, keyHigh)) continue;

@@ -360,14 +360,16 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
   const auto [top, bottom] = std::minmax({first.y, second.y, third.y});
   const int32_t endX = bound(right + 1, area.left, area.right), endY = bound(bottom + 1, area.top, area.bottom);
   if (fragmentMode == kKeepsFragments) {
-    // A pixel reaches half a step to each side. Values come from its own place, or from the first sample that is covered.
+    // A pixel reaches half a step to each side. Values come from its own place, or from the first sample that is
+    // covered.
     constexpr uint32_t kSide = PixelPart::kSide;
     for (int32_t y = bound(top - 1, area.top, area.bottom); y < endY; ++y) {
       for (int32_t x = bound(left - 1, area.left, area.right); x < endX; ++x) {
         uint32_t samples = 0;
         double point[2] = {};
         for (uint32_t i = kSide * kSide; i-- > 0;) {
-          const double across = (i % kSide + 0.5) / kSide - 0.5 + kSamplePoint, down = (i / kSide + 0.5) / kSide - 0.5 + kSamplePoint;
+          const double across = (i % kSide + 0.5) / kSide - 0.5 + kSamplePoint,
+                       down = (i / kSide + 0.5) / kSide - 0.5 + kSamplePoint;
           if (!isInside(shares(x + across, y + down))) continue;
           samples |= 1u << i;
           point[0] = across, point[1] = down;
@@ -588,8 +590,8 @@ void Engine::Draw(const Primitive& primitive) {
       v.values[kFogPart] = {stages & kFogIsOn && program.Writes(kExtras) & 8 ? extras[3] : 1};
       for (uint32_t k = 0; k < units_.size(); ++k) {
         const uint32_t output = formats >> 4 * k & 15;
-        v.values[kUnitParts + k] =
-            take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
+        v.values[kUnitParts + k] = take(
+            output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
       }
       if (v.w == 0) v.w = 1;
       shape.push_back(v);
@@ -613,7 +615,8 @@ void Engine::Draw(const Primitive& primitive) {
     }
     // A corner in the eye has no place on the screen, but it is gone by now.
     for (const Vertex& v : part)
-      if (!std::isfinite(v.x) || !std::isfinite(v.y) || !std::isfinite(v.z) || !std::isfinite(v.w)) return std::vector<Vertex>();
+      if (!std::isfinite(v.x) || !std::isfinite(v.y) || !std::isfinite(v.z) || !std::isfinite(v.w))
+        return std::vector<Vertex>();
     return part;
   };
   std::vector<Vertex> rest = cut(shape);
@@ -628,7 +631,9 @@ void Engine::Draw(const Primitive& primitive) {
       size += (rest[i + 1].y - rest[0].y) * (rest[i].x - rest[0].x) -
               (rest[i].y - rest[0].y) * (rest[i + 1].x - rest[0].x);
     if (primitive.isReversed) size = -size;
-    const auto isOn = [size](uint32_t side) { return (side == kPositive && size > 0) || (side == kNegative && size < 0); };
+    const auto isOn = [size](uint32_t side) {
+      return (side == kPositive && size > 0) || (side == kNegative && size < 0);
+    };
     if (isOn(raster & 3)) return;
     if (isOn(raster >> 7 & 3)) {
       diffuse = kBackDiffuse;

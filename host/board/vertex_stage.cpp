@@ -48,7 +48,8 @@ constexpr uint32_t kLongestProgram = 4096;
 
 void VertexStage::Write(uint32_t index, uint32_t value) {
   if (index < kPktStream + streams_.size()) streams_[index - kPktStream] = value;
-  if (index >= kPktStreamStride && index < kPktStreamStride + strides_.size()) strides_[index - kPktStreamStride] = value;
+  if (index >= kPktStreamStride && index < kPktStreamStride + strides_.size())
+    strides_[index - kPktStreamStride] = value;
   switch (index) {
     case kPktVertexProgram:
       start_ = value;
@@ -254,7 +255,8 @@ void VertexStage::Draw(uint32_t frame, uint32_t space, const uint32_t* words, ui
     const uint32_t bytes = source == kIndexes16 ? 2 : 4;
     if (indexes * bytes > 4 * count) Stop("draw 0x%08X has only %u words of indexes", frame, count);
     std::vector<uint32_t> vertices(indexes);
-    for (uint32_t i = 0; i < indexes; ++i) memcpy(&vertices[i], reinterpret_cast<const uint8_t*>(words) + i * bytes, bytes);
+    for (uint32_t i = 0; i < indexes; ++i)
+      memcpy(&vertices[i], reinterpret_cast<const uint8_t*>(words) + i * bytes, bytes);
     return DrawRun(program, {true, 0, 0}, vertices);
   }
   // Each pair starts anew.

@@ -72,7 +72,8 @@ class VertexStage {
   VertexEngine engine_;
   uint32_t start_ = 0;         // of the program, as the register has it
   uint32_t patternStart_ = 0;
-  std::map<uint32_t, std::vector<uint32_t>> kept_;  // programs by their start, until the driver says that code has changed
+  std::map<uint32_t, std::vector<uint32_t>>
+      kept_;  // programs by their start, until the driver says that code has changed
   uint32_t primitive_ = 0x60;  // fetches no vertices, until the driver says what they make
   bool isFlat_ = false;
   std::array<uint32_t, 8> streams_{};

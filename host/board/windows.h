@@ -2,7 +2,8 @@
 //
 // Plain memory is mapped straight into the aperture. Tiled images are shown page by page: a page is filled from the
 // tiles when the processor first touches it, and what the processor wrote goes back into the tiles before the engine
-// works. What the engine draws shows in an open page only after a refresh or a change of the slot. Addresses in the aperture are therefore no use for system calls, which don't fault but fail.
+// works. What the engine draws shows in an open page only after a refresh or a change of the slot. Addresses in the
+// aperture are therefore no use for system calls, which don't fault but fail.
 #pragma once
 
 #include <array>

@@ -18,12 +18,27 @@
 namespace host {
 
 enum GlPrimitive : uint32_t {
-  kGlPoints, kGlLines, kGlLineStrip, kGlLineLoop, kGlTriangles, kGlTriangleStrip, kGlFan, kGlQuads, kGlQuadStrip, kGlPolygon = 13
+  kGlPoints,
+  kGlLines,
+  kGlLineStrip,
+  kGlLineLoop,
+  kGlTriangles,
+  kGlTriangleStrip,
+  kGlFan,
+  kGlQuads,
+  kGlQuadStrip,
+  kGlPolygon = 13
 };
 enum GlMatrix : uint32_t { kGlModelView = 1, kGlProjection = 3, kGlTexture = 16 };
 // What a vertex can have. It lies in this order.
 enum GlInput : uint32_t {
-  kGlPlace3 = 1, kGlPlace4 = 2, kGlOnScreen = 0x800, kGlNormal = 1 << 2, kGlColour = 2 << 4, kGlHighlight = 2 << 8, kGlCoordinates = 2 << 16
+  kGlPlace3 = 1,
+  kGlPlace4 = 2,
+  kGlOnScreen = 0x800,
+  kGlNormal = 1 << 2,
+  kGlColour = 2 << 4,
+  kGlHighlight = 2 << 8,
+  kGlCoordinates = 2 << 16
 };
 constexpr ClientVertexInput GlInputOf(uint32_t parts) { return {{parts, 0, 0, ~0u, ~0u, ~0u, ~0u}}; }
 
@@ -49,7 +64,9 @@ class GlCommands {
   GlCommands& Render(uint32_t state, uint32_t value) { return Packet(kPacketRenderStates, 1, state, value); }
   GlCommands& RenderFloat(uint32_t state, float value) { return Packet(kPacketRenderStates, 1, state, value); }
   GlCommands& State(ClientState state, uint32_t value) { return Packet(kPacketStates, 1, uint32_t{state}, value); }
-  GlCommands& Stage(uint32_t stage, uint32_t state, uint32_t value) { return Packet(kPacketStageStates, 1, stage | state << 16, value); }
+  GlCommands& Stage(uint32_t stage, uint32_t state, uint32_t value) {
+    return Packet(kPacketStageStates, 1, stage | state << 16, value);
+  }
   GlCommands& Sampler(uint32_t stage, ClientSamplerState state, uint32_t value) {
     return Packet(kPacketSamplerStates, 1, stage | state << 16, value);
   }
@@ -57,8 +74,8 @@ class GlCommands {
   GlCommands& Material(ClientFace faces, const D3DMATERIAL7& material) {
     return Packet(kPacketMaterials, 1, uint32_t{faces}, material);
   }
-  // Places and directions count from the viewer, who looks along -z; a distant light's direction leads to it. A cone's angle
-  // is dvPhi, in degrees from its middle.
+  // Places and directions count from the viewer, who looks along -z; a distant light's direction leads to it. A cone's
+  // angle is dvPhi, in degrees from its middle.
   GlCommands& Light(uint32_t index, const D3DLIGHT7& light) { return Packet(kPacketLights, 1, index, 2u, light); }
   GlCommands& LightOn(uint32_t index, bool isOn) { return Packet(kPacketLights, 1, index, isOn ? 0u : 1u); }
   // In the window.
@@ -77,8 +94,10 @@ class GlCommands {
   }
   // With a fence the context's slot gets its value once they are drawn.
   template <typename Vertex>
-  GlCommands& Vertices(GlPrimitive kind, const ClientVertexInput& input, const Vertex* vertices, uint32_t count, uint32_t fence = 0) {
-    return Packet(kPacketVertices, 1, ClientVertices{kind, input, count, fence != 0, fence, 0}, std::span(vertices, count));
+  GlCommands& Vertices(GlPrimitive kind, const ClientVertexInput& input, const Vertex* vertices, uint32_t count,
+                       uint32_t fence = 0) {
+    return Packet(kPacketVertices, 1, ClientVertices{kind, input, count, fence != 0, fence, 0},
+                  std::span(vertices, count));
   }
 
  private:

@@ -26,7 +26,8 @@ uint32_t GlProgram::Create() {
   return status;
 }
 
-uint32_t GlProgram::Make(uint32_t resource, const ClientResourceDescription& description, ClientCreateResourceReply* reply) {
+uint32_t GlProgram::Make(uint32_t resource, const ClientResourceDescription& description,
+                         ClientCreateResourceReply* reply) {
   ClientCreateResource request;
   request.description = description;
   request.resource = resource;
@@ -37,8 +38,9 @@ uint32_t GlProgram::MakeBuffers(uint32_t width, uint32_t height) {
   struct Buffer { uint32_t resource, flags, format; };
   for (const Buffer& buffer :
        {Buffer{kFront, kResourceFront, kA8R8G8B8}, {kBack, kResourceBack, kA8R8G8B8}, {kDepth, kResourceDepth, kD24S8}})
-    if (const uint32_t status = Make(buffer.resource, {.flags = buffer.flags, .kind = kResourcePlain, .format = buffer.format,
-                                                       .width = width, .height = height}))
+    if (const uint32_t status = Make(
+            buffer.resource,
+            {.flags = buffer.flags, .kind = kResourcePlain, .format = buffer.format, .width = width, .height = height}))
       return status;
   return 0;
 }
@@ -60,7 +62,9 @@ uint32_t GlProgram::Open(uint32_t width, uint32_t height) {
 }
 
 uint32_t GlProgram::MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels) {
-  if (const uint32_t status = Make(resource, {.kind = kResourceTexture, .format = kA8R8G8B8, .width = side, .height = side})) return status;
+  if (const uint32_t status =
+          Make(resource, {.kind = kResourceTexture, .format = kA8R8G8B8, .width = side, .height = side}))
+    return status;
   const uint32_t bytes = pixels.size() * 4;
   void* memory = process.Allocate(bytes);
   std::memcpy(memory, pixels.data(), bytes);

@@ -35,7 +35,8 @@ class GlProgram {
 
   bool FollowWindow(bool keepsPixels = false);
   uint32_t Create();
-  uint32_t Make(uint32_t resource, const ClientResourceDescription& description, ClientCreateResourceReply* reply = nullptr);
+  uint32_t Make(uint32_t resource, const ClientResourceDescription& description,
+                ClientCreateResourceReply* reply = nullptr);
   // With the desktop's size and pixels, as programs ask for their buffers.
   uint32_t MakeBuffers(uint32_t width, uint32_t height);
   uint32_t MakeContext(uint32_t context = 1, ClientCreateContextReply* reply = nullptr);

@@ -94,7 +94,8 @@ void Film::Draw(SURFOBJ& target) const {
   for (LONG y = 0; y < kHeight; ++y)
     for (LONG x = 0; x < kWidth; ++x) {
       const LONG ballX = x - ball.x, ballY = y - ball.y;
-      const bool isBall = ballX >= 0 && ballX < kBall && ballY >= 0 && ballY < kBall && BallPixel(ballX, ballY) != kNothing;
+      const bool isBall =
+          ballX >= 0 && ballX < kBall && ballY >= 0 && ballY < kBall && BallPixel(ballX, ballY) != kNothing;
       host::StorePixel(host::PixelAt(picture, x, y), 4, isBall ? BallPixel(ballX, ballY) : Ground(x, y));
     }
   host::Canvas canvas(target);
@@ -102,7 +103,7 @@ void Film::Draw(SURFOBJ& target) const {
   canvas.Copy(WindowOn(target.sizlBitmap), picture, {0, 0});
 }
 
-// ---- The film over the desktop ----------------------------------------------------------------------------------------
+// ---- The film over the desktop --------------------------------------------------------------------------------------
 
 namespace {
 
@@ -125,8 +126,11 @@ Cinema::Light Cinema::At(LONG x, LONG y) const {
 
 bool Cinema::Play(uint32_t frames) {
   screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  film_ = directDraw_.Create({.width = DWORD(kPictures.cx), .height = DWORD(kPictures.cy), .format = host::CodedFormat(FourCC("YUY2")),
-                              .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  film_ = directDraw_.Create({.width = DWORD(kPictures.cx),
+                              .height = DWORD(kPictures.cy),
+                              .format = host::CodedFormat(FourCC("YUY2")),
+                              .caps = DDSCAPS_OVERLAY,
+                              .backBuffers = 2});
   if (!screen_ || !film_ || screen_->Fill(kCinema, kKey, {.window = &window_}) != DD_OK) return false;
   DDOVERLAYFX effects = {};
   effects.dckDestColorkey = {kKey, kKey};
@@ -142,7 +146,8 @@ bool Cinema::Play(uint32_t frames) {
       }
     film_->Back().Unlock();
     if (film_->Flip() != DD_OK) return false;
-    if (!i && film_->UpdateOverlay(*screen_, kCinema, {0, 0, kPictures.cx, kPictures.cy}, DDOVER_SHOW | DDOVER_KEYDESTOVERRIDE, effects) != DD_OK)
+    if (!i && film_->UpdateOverlay(*screen_, kCinema, {0, 0, kPictures.cx, kPictures.cy},
+                                   DDOVER_SHOW | DDOVER_KEYDESTOVERRIDE, effects) != DD_OK)
       return false;
   }
   while (film_->FlipStatus() == DDERR_WASSTILLDRAWING) directDraw_.WaitForBlank();
@@ -168,7 +173,7 @@ bool Cinema::IsIn(const host::Picture& picture) const {
   return others < 2 * kPictures.cx * kPictures.cy / 25;
 }
 
-// ---- The game's and the blocks' frames ----------------------------------------------------------------------------------
+// ---- The game's and the blocks' frames ------------------------------------------------------------------------------
 
 bool Game::Play(uint32_t frames) {
   screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});

@@ -39,16 +39,26 @@ D3DMATRIX Product(const D3DMATRIX& a, const D3DMATRIX& b) {
   return result;
 }
 
-// ---- Shaders ---------------------------------------------------------------------------------------------------------
+// ---- Shaders --------------------------------------------------------------------------------------------------------
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
-constexpr DWORD To(DWORD file, DWORD number, DWORD mask = 15) { return Register(file, number) | mask << D3DSP_WRITEMASK_SHIFT; }
+constexpr DWORD To(DWORD file, DWORD number, DWORD mask = 15) {
+  return Register(file, number) | mask << D3DSP_WRITEMASK_SHIFT;
+}
 constexpr DWORD From(DWORD file, DWORD number, DWORD swizzle = 0xE4) {
   return Register(file, number) | swizzle << D3DSP_SWIZZLE_SHIFT;
 }
 
 // Constants of the vertex shader.
-enum Constant : DWORD { kToScreen = 0, kTurned = 4, kLightDirection = 7, kLightColour, kAmbientColour, kFogPlane, kZeros };
+enum Constant : DWORD {
+  kToScreen = 0,
+  kTurned = 4,
+  kLightDirection = 7,
+  kLightColour,
+  kAmbientColour,
+  kFogPlane,
+  kZeros
+};
 
 constexpr DWORD kDeclare = 31;
 constexpr DWORD kVertexCode[] = {
@@ -72,7 +82,7 @@ constexpr DWORD kPixelCode[] = {D3DPS_VERSION(1, 1), D3DSIO_TEX, To(D3DSPR_TEXTU
 
 }  // namespace
 
-// ---- What is drawn -----------------------------------------------------------------------------------------------------
+// ---- What is drawn --------------------------------------------------------------------------------------------------
 
 void Body::MakeMesh() {
   std::vector<Vertex> ring;
@@ -100,7 +110,9 @@ void Body::MakeMesh() {
 // Tiles with joints.
 bool Body::MakeTexture() {
   constexpr LONG kSide = 64, kTile = 32;
-  texture_ = directDraw_.Create({.width = kSide, .height = kSide, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+  texture_ = directDraw_.Create({.width = kSide,
+                                 .height = kSide,
+                                 .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
                                  .caps = DDSCAPS_TEXTURE});
   if (!texture_) return false;
   std::vector<uint32_t> pixels;
@@ -116,14 +128,17 @@ bool Body::Start() {
   screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
   if (!screen_) return false;
   const SIZEL size = screen_->Size();
-  depth_ = directDraw_.Create({.width = DWORD(size.cx), .height = DWORD(size.cy), .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
+  depth_ = directDraw_.Create({.width = DWORD(size.cx),
+                               .height = DWORD(size.cy),
+                               .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
                                .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
   if (!depth_ || !MakeTexture()) return false;
   MakeMesh();
   context_ = std::make_unique<host::D3dContext>(directDraw_, screen_->Back(), depth_.get());
   if (!vertices_ || !indices_ || !context_->IsOpen()) return false;
   host::D3dCommands shaders;
-  shaders.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kVertexShader, sizeof(kVertexCode)}, kVertexCode);
+  shaders.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kVertexShader, sizeof(kVertexCode)},
+              kVertexCode);
   shaders.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kPixelShader, sizeof(kPixelCode)}, kPixelCode);
   return context_->Send(shaders) == DD_OK;
 }
@@ -148,7 +163,9 @@ host::D3dCommands Body::ByFunctions() const {
   host::D3dCommands commands;
   commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
   commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0});
-  commands.Transform(D3DTRANSFORMSTATE_WORLD, World(frame_)).Transform(D3DTS_VIEW, kView).Transform(D3DTS_PROJECTION, kProjection);
+  commands.Transform(D3DTRANSFORMSTATE_WORLD, World(frame_))
+      .Transform(D3DTS_VIEW, kView)
+      .Transform(D3DTS_PROJECTION, kProjection);
   commands.Render(D3DRS_LIGHTING, 1).Render(D3DRS_COLORVERTEX, 0).Render(D3DRS_AMBIENT, 0);
   commands.Material({{1, 1, 1, 1}, {1, 1, 1, 1}, {}, {}, 0});
   D3DLIGHT7 sun = {};
@@ -157,7 +174,9 @@ host::D3dCommands Body::ByFunctions() const {
   sun.dcvAmbient = colour(kShade);
   sun.dvDirection = {-kToLight[0], -kToLight[1], -kToLight[2]};
   commands.Light(0, sun).LightOn(0, true);
-  commands.Render(D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR).RenderFloat(D3DRS_FOGSTART, kFogStart).RenderFloat(D3DRS_FOGEND, kFogEnd);
+  commands.Render(D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR)
+      .RenderFloat(D3DRS_FOGSTART, kFogStart)
+      .RenderFloat(D3DRS_FOGEND, kFogEnd);
   return commands;
 }
 
@@ -190,7 +209,10 @@ bool Body::Play() {
   const DWORD half = size.cx / 2, height = size.cy;
   ++frame_;
   host::D3dCommands commands;
-  commands.Scene(true).Viewport(0, 0, size.cx, height).Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kFogColour).Append(Both());
+  commands.Scene(true)
+      .Viewport(0, 0, size.cx, height)
+      .Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kFogColour)
+      .Append(Both());
   commands.Viewport(0, 0, half, height).Append(ByFunctions()).Append(Draw());
   commands.Viewport(half, 0, half, height).Append(ByShaders()).Append(Draw()).Scene(false);
   return context_->Send(commands) == DD_OK && screen_->Flip() == DD_OK;
@@ -204,7 +226,8 @@ uint32_t Body::Differences(const host::Picture& picture) {
     for (uint32_t x = 0; x < half; ++x) {
       bool isLike = true;
       for (uint32_t shift : {0, 10, 20})
-        isLike &= std::abs(int(picture.At(x, y) >> shift & 0x3FF) - int(picture.At(half + x, y) >> shift & 0x3FF)) <= kSteps;
+        isLike &=
+            std::abs(int(picture.At(x, y) >> shift & 0x3FF) - int(picture.At(half + x, y) >> shift & 0x3FF)) <= kSteps;
       count += !isLike;
     }
   return count;

@@ -33,8 +33,11 @@ Camera::Camera(host::Board& board, host::Display& display) : board_(board), dire
 
 bool Camera::Play(uint32_t fields) {
   screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  film_ = directDraw_.Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
-                              .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, .backBuffers = 1});
+  film_ = directDraw_.Create({.width = DWORD(kField.cx),
+                              .height = DWORD(kField.cy),
+                              .format = host::CodedFormat(FourCC("YUY2")),
+                              .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT,
+                              .backBuffers = 1});
   host::VideoPort port(directDraw_, kField);
   if (!screen_ || !film_ || port.Result() != DD_OK) return false;
   DDVIDEOPORTINFO how = {};

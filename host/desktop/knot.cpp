@@ -35,7 +35,8 @@ Point At(float t) {
 }  // namespace
 
 Knot::Knot(host::Driver& driver, host::Display& display)
-    : program_(driver, *display.Surface(), Place(display.Surface()->sizlBitmap)), desktop_(display.Surface()->sizlBitmap) {
+    : program_(driver, *display.Surface(), Place(display.Surface()->sizlBitmap)),
+      desktop_(display.Surface()->sizlBitmap) {
   program_.window.Cover({Cover(desktop_)});
 }
 
@@ -59,7 +60,9 @@ bool Knot::Start() {
   constexpr uint32_t kSide = 32;
   std::vector<uint32_t> pixels;
   for (uint32_t i = 0; i < kSide * kSide; ++i)
-    pixels.push_back((i % kSide + i / kSide) % kSide < 4 ? 0xFFF8F0E0 : (i / kSide + kSide - i % kSide) % kSide < 16 ? 0xFFE07020 : 0xFF2878B8);
+    pixels.push_back((i % kSide + i / kSide) % kSide < 4            ? 0xFFF8F0E0
+                     : (i / kSide + kSide - i % kSide) % kSide < 16 ? 0xFFE07020
+                                                                    : 0xFF2878B8);
   MakeMesh();
   return !program_.Open(desktop_.cx, desktop_.cy) && !program_.MakeTexture(kTexture, kSide, pixels) && DrawFrame() &&
          !program_.Send(Look());
@@ -71,7 +74,10 @@ bool Knot::DrawFrame() {
   if (program_.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = program_.kA8R8G8B8,
                              .width = uint32_t(desktop_.cx), .height = uint32_t(desktop_.cy)}))
     return false;
-  return !program_.Send(host::GlCommands().Drawables(kPlane, program_.kDepth).Clear(D3DCLEAR_TARGET, 0xFFF0A0, kOuter).Clear(D3DCLEAR_TARGET, 0, kInner));
+  return !program_.Send(host::GlCommands()
+                            .Drawables(kPlane, program_.kDepth)
+                            .Clear(D3DCLEAR_TARGET, 0xFFF0A0, kOuter)
+                            .Clear(D3DCLEAR_TARGET, 0, kInner));
 }
 
 // What stays from frame to frame.
@@ -94,10 +100,13 @@ host::GlCommands Knot::Look() const {
   commands.Drawables(program_.kBack, program_.kDepth).Viewport(0, 0, kWidth, kHeight);
   commands.Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_LESSEQUAL);
   commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Render(D3DRS_SPECULARENABLE, 1);
-  commands.Matrix(host::kGlProjection, {{{2.8f, 0, 0, 0}, {0, 2.8f * kWidth / kHeight, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});
+  commands.Matrix(host::kGlProjection,
+                  {{{2.8f, 0, 0, 0}, {0, 2.8f * kWidth / kHeight, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});
   commands.Light(0, sun).LightOn(0, true).Light(1, lamp).LightOn(1, true);
   commands.Material(kFaceFront, {{1, 1, 1, 1}, {1, 1, 1, 1}, {0.5f, 0.5f, 0.5f, 1}, {}, 24});
-  commands.Sampler(0, kSamplerTexture, kTexture).Stage(0, D3DTSS_MAGFILTER, D3DTEXF_LINEAR).Stage(0, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
+  commands.Sampler(0, kSamplerTexture, kTexture)
+      .Stage(0, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
+      .Stage(0, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
   commands.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
   commands.Stage(0, D3DTSS_COLORARG2, D3DTA_DIFFUSE).Stage(1, D3DTSS_COLOROP, D3DTOP_DISABLE);
   return commands;
@@ -109,7 +118,8 @@ bool Knot::Play() {
   const float c = std::cos(a), s = std::sin(a), d = std::cos(b), t = std::sin(b);
   host::GlCommands commands;
   commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kGround, {0, 0, kWidth, kHeight});
-  commands.Matrix(host::kGlModelView, {{{c, s * d, s * t, 0}, {-s, c * d, c * t, 0}, {0, -t, d, 0}, {0, 0, -kDistance, 1}}});
+  commands.Matrix(host::kGlModelView,
+                  {{{c, s * d, s * t, 0}, {-s, c * d, c * t, 0}, {0, -t, d, 0}, {0, 0, -kDistance, 1}}});
   constexpr uint32_t kStrip = 2 * (kAround + 1);
   for (uint32_t i = 0; i < kAlong; ++i) commands.Vertices(host::kGlTriangleStrip, kInput, &strips_[i * kStrip], kStrip);
   return !program_.Send(commands) && !program_.Present(kWidth, kHeight);
@@ -117,7 +127,9 @@ bool Knot::Play() {
 
 bool Knot::IsIn(host::Bitmap& desktop, const host::Picture& picture) const {
   const RECTL place = Place(desktop_), cover = Cover(desktop_);
-  const auto isIn = [](const RECTL& r, LONG x, LONG y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
+  const auto isIn = [](const RECTL& r, LONG x, LONG y) {
+    return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
+  };
   uint32_t changed = 0, inside = 0;
   for (LONG y = 0; y < desktop_.cy; ++y)
     for (LONG x = 0; x < desktop_.cx; ++x) {

@@ -1,5 +1,5 @@
-// Loads a driver module on one board after another: with desktops, games, films, OpenGL programs and utilities. Compares
-// what the outputs show with what they should, and saves it in the module's folder.
+// Loads a driver module on one board after another: with desktops, games, films, OpenGL programs and utilities.
+// Compares what the outputs show with what they should, and saves it in the module's folder.
 #include <cmath>
 #include <cstdio>
 #include <memory>
@@ -97,7 +97,8 @@ bool Start(host::Display& display, uint32_t width, uint32_t height) {
   return display.EnablePdev(host::Mode(width, height, 32)) && display.EnableSurface() && display.EnableDirectDraw();
 }
 
-// Blends and gradients may differ by one step of a channel of eight bits, smoothed text by three, and where it is dark by five.
+// Blends and gradients may differ by one step of a channel of eight bits, smoothed text by three, and where it is dark
+// by five.
 bool IsLike(uint32_t one, uint32_t other) {
   constexpr int kSteps = 20;  // of ten bits
   for (uint32_t shift : {0, 10, 20})
@@ -154,7 +155,8 @@ bool RunHeads(const Machine& machine) {
   std::vector<std::unique_ptr<host::Display>> displays;
   for (uint32_t head = 0; head < kHeads; ++head) {
     std::printf("head %u\n", head);
-    auto& display = displays.emplace_back(std::make_unique<host::Display>(machine.driver, machine.miniport.Device(head)));
+    auto& display =
+        displays.emplace_back(std::make_unique<host::Display>(machine.driver, machine.miniport.Device(head)));
     PrintModes(display->Modes());
     machine.miniport.ForgetRequests();
     const auto [width, height, bits] = kModes[head];
@@ -212,8 +214,9 @@ bool RunHeads(const Machine& machine) {
   if (cinema.Play(25)) {
     const host::Picture picture = machine.board.Look(0);
     const bool isIn = cinema.IsIn(picture);
-    isRight &= machine.Save("25 frames of a film over the desktop", isIn,
-                            isIn ? "the last one as it was drawn" : "the last one with other colours", picture, "film.png");
+    isRight &=
+        machine.Save("25 frames of a film over the desktop", isIn,
+                     isIn ? "the last one as it was drawn" : "the last one with other colours", picture, "film.png");
   } else {
     std::printf("no film over the desktop: the driver has no overlay\n");
   }
@@ -234,7 +237,8 @@ bool RunMirror(const Machine& machine) {
   if (!isAccepted || !film.Play(50)) return false;
   machine.board.OnFrame({});
   const bool isShown = picture.width && picture.height;
-  return machine.Save("a film on the second output", isShown, isShown ? "shown" : "nothing is shown", picture, "mirror.png");
+  return machine.Save("a film on the second output", isShown, isShown ? "shown" : "nothing is shown", picture,
+                      "mirror.png");
 }
 
 // Every blank has to show a whole frame: the last one, or the one before.
@@ -366,10 +370,13 @@ bool RunPanel(const Machine& machine) {
   host::ControlPanel panel(machine.driver, display);
   for (const auto& output : panel.Outputs()) {
     const host::MonitorDescription monitor(output.monitor);
-    std::printf("output %u: a monitor of \"%s\" with %zu modes", output.number, monitor.maker.c_str(), monitor.modes.size());
-    if (!monitor.modes.empty()) std::printf(", best %u x %u at %u Hz", monitor.modes[0].width, monitor.modes[0].height, monitor.modes[0].refresh);
+    std::printf("output %u: a monitor of \"%s\" with %zu modes", output.number, monitor.maker.c_str(),
+                monitor.modes.size());
+    if (!monitor.modes.empty())
+      std::printf(", best %u x %u at %u Hz", monitor.modes[0].width, monitor.modes[0].height, monitor.modes[0].refresh);
     const RECTL& place = output.place;
-    if (output.isPlaced) std::printf("; shows %d, %d to %d, %d of the desktop", place.left, place.top, place.right, place.bottom);
+    if (output.isPlaced)
+      std::printf("; shows %d, %d to %d, %d of the desktop", place.left, place.top, place.right, place.bottom);
     std::printf("\n");
   }
   const auto screens = panel.Screens();
@@ -390,7 +397,8 @@ bool RunPanel(const Machine& machine) {
   const auto ramps = [](double exponent) {
     host::ControlPanel::FineRamps made;
     for (auto& colour : made.entries)
-      for (uint32_t i = 0; i < std::size(colour); ++i) colour[i] = uint16_t(std::lround(65535 * std::pow(i / 1023.0, exponent)));
+      for (uint32_t i = 0; i < std::size(colour); ++i)
+        colour[i] = uint16_t(std::lround(65535 * std::pow(i / 1023.0, exponent)));
     return made;
   };
   check("brighter ramps", panel.LoadRamps(screens[0].key, ramps(0.5)), "ramps.png");

@@ -32,7 +32,8 @@ host::Macroblock Whole(int column, int row, int frame) {
   macroblock.address = row * (kWidth / 16) + column;
   for (int i = 0; i < 6; ++i)
     for (int k = 0; k < 64; ++k) {
-      const int x = (i < 4 ? 16 * column + i % 2 * 8 : 8 * column) + k % 8, y = (i < 4 ? 16 * row + i / 2 * 8 : 8 * row) + k / 8;
+      const int x = (i < 4 ? 16 * column + i % 2 * 8 : 8 * column) + k % 8,
+                y = (i < 4 ? 16 * row + i / 2 * 8 : 8 * row) + k / 8;
       macroblock.blocks[i][k] = Coded(std::max(i - 3, 0), x, y, frame) - 128;
     }
   return macroblock;
@@ -88,7 +89,8 @@ bool Movie::Play() {
   const RECTL all = {0, 0, kWidth, kHeight};
   const RECTL to = {kWindow.x, kWindow.y, kWindow.x + kWidth, kWindow.y + kHeight};
   return player_->Send(now, macroblocks, frame_ ? before : -1) == DD_OK &&
-         player_->Blend(now, shown, subtitle_, colours, {0, 0, kSubtitle.right - kSubtitle.left, kSubtitle.bottom - kSubtitle.top},
+         player_->Blend(now, shown, subtitle_, colours,
+                        {0, 0, kSubtitle.right - kSubtitle.left, kSubtitle.bottom - kSubtitle.top},
                         kSubtitle) == DD_OK &&
          screen_->Blt(to, *player_->pictures[shown], all) == DD_OK;
 }

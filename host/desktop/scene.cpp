@@ -35,7 +35,8 @@ class Scene {
 
   void Window(const RECTL& at, std::u16string_view title, bool isActive) {
     // Its shadow lies on everything below.
-    for (const RECTL& side : {RECTL{at.right, at.top + 8, at.right + 8, at.bottom + 8}, {at.left + 8, at.bottom, at.right, at.bottom + 8}})
+    for (const RECTL& side :
+         {RECTL{at.right, at.top + 8, at.right + 8, at.bottom + 8}, {at.left + 8, at.bottom, at.right, at.bottom + 8}})
       canvas_.Blend(side, shadow_, {0, 0, 1, 1}, {AC_SRC_OVER, 0, 90, 0});
     Raised(at);
     const LONG left = at.left + 4, right = at.right - 4, top = at.top + 4;
@@ -77,7 +78,8 @@ class Scene {
 
  private:
   static void Fill(host::Canvas& canvas, const RECTL& to, LONG red, LONG green, LONG blue) {
-    host::Brush brush(host::MakeRgb(static_cast<uint8_t>(red), static_cast<uint8_t>(green), static_cast<uint8_t>(blue)));
+    host::Brush brush(
+        host::MakeRgb(static_cast<uint8_t>(red), static_cast<uint8_t>(green), static_cast<uint8_t>(blue)));
     canvas.Fill(to, brush);
   }
   void Raised(const RECTL& at) {

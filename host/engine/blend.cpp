@@ -39,7 +39,8 @@ class Blender {
     uint32_t pixel = 0;
     for (uint32_t i = 0; i < 4; ++i) {
       const Channel& channel = channels_[i];
-      if (channel.bits) pixel |= (sums[i] * ((1u << channel.bits) - 1) + kOne * kOne / 2) / (kOne * kOne) << channel.shift;
+      if (channel.bits)
+        pixel |= (sums[i] * ((1u << channel.bits) - 1) + kOne * kOne / 2) / (kOne * kOne) << channel.shift;
     }
     return pixel;
   }
@@ -153,7 +154,8 @@ void FillTriangle(const SURFOBJ& target, CLIPOBJ* clip, const TRIVERTEX& a, cons
   if (area < 0) return FillTriangle(target, clip, a, c, b);
   const Edge edges[] = {Edge(b, c), Edge(c, a), ab};  // each across from its corner
   const Running colours[] = {ColourOf(a), ColourOf(b), ColourOf(c)};
-  RECTL drawn = {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::max({a.x, b.x, c.x}), std::max({a.y, b.y, c.y})};
+  RECTL drawn = {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::max({a.x, b.x, c.x}),
+                 std::max({a.y, b.y, c.y})};
   drawn = Intersect(drawn, Bounds(target));
   if (IsEmpty(drawn)) return;
 
@@ -177,7 +179,8 @@ void FillTriangle(const SURFOBJ& target, CLIPOBJ* clip, const TRIVERTEX& a, cons
       slope[i] = static_cast<int64_t>(across / whole);
     }
     for (uint32_t n = 0; n < count; ++n) {
-      if (inside[0] >= 0 && inside[1] >= 0 && inside[2] >= 0) StorePixel(row + n * bytes, bytes, PixelOf(palette, colour));
+      if (inside[0] >= 0 && inside[1] >= 0 && inside[2] >= 0)
+        StorePixel(row + n * bytes, bytes, PixelOf(palette, colour));
       for (uint32_t k = 0; k < 3; ++k) inside[k] += step[k], colour[k] += slope[k];
     }
   });

@@ -59,7 +59,9 @@ class D3dCommands {
 
   // ---- States
 
-  D3dCommands& Render(DWORD state, DWORD value) { return Add(D3DDP2OP_RENDERSTATE, D3DHAL_DP2RENDERSTATE{state, {value}}); }
+  D3dCommands& Render(DWORD state, DWORD value) {
+    return Add(D3DDP2OP_RENDERSTATE, D3DHAL_DP2RENDERSTATE{state, {value}});
+  }
   D3dCommands& RenderFloat(DWORD state, float value) { return Render(state, Bits(value)); }
   D3dCommands& Stage(uint32_t stage, uint32_t state, DWORD value) {
     return Add(D3DDP2OP_TEXTURESTAGESTATE,

@@ -215,8 +215,8 @@ void D3dContext::Destroy() {
     else if (driver_ == DriversForgotten()) destroy_(&destroy);
   }
   handle_ = 0;
-  for (void* memory : {reinterpret_cast<void*>(commandMemory_.fpVidMem), reinterpret_cast<void*>(vertexMemory_.fpVidMem),
-                       static_cast<void*>(states_)})
+  for (void* memory : {reinterpret_cast<void*>(commandMemory_.fpVidMem),
+                       reinterpret_cast<void*>(vertexMemory_.fpVidMem), static_cast<void*>(states_)})
     if (memory) process_.Free(memory);
   commandMemory_ = vertexMemory_ = {};
   states_ = nullptr;

@@ -71,7 +71,8 @@ HRESULT DDICALL ParseUnknownCommand(PVOID command, PVOID* resume);
 
 class D3dContext {
  public:
-  D3dContext(DirectDraw& application, DrawSurface& target, DrawSurface* depth = nullptr, Runtime runtime = Runtime::Nine);
+  D3dContext(DirectDraw& application, DrawSurface& target, DrawSurface* depth = nullptr,
+             Runtime runtime = Runtime::Nine);
   // Its surfaces, its application and even the device may have gone before.
   ~D3dContext();
   D3dContext(const D3dContext&) = delete;

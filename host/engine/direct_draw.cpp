@@ -87,7 +87,8 @@ bool IsAnnounced(const Plan& plan, const DirectDrawDevice& device) {
   const auto& codes = device.FourCCs();
   const auto& formats = device.Formats();
   return std::find(codes.begin(), codes.end(), plan.format.dwFourCC) != codes.end() ||
-         std::any_of(formats.begin(), formats.end(), [&](auto& known) { return known.dwFourCC == plan.format.dwFourCC; });
+         std::any_of(formats.begin(), formats.end(),
+                     [&](auto& known) { return known.dwFourCC == plan.format.dwFourCC; });
 }
 
 // What the driver says of a surface that it made.
@@ -102,7 +103,8 @@ void CheckPlace(const DD_SURFACE_LOCAL& local, const DirectDrawDevice& device) {
     const auto isNamed = [&](const VIDEOMEMORY& heap) {
       return global.lpVidMemHeap == &heap && global.fpVidMem >= heap.fpStart && global.fpVidMem <= heap.fpEnd;
     };
-    if (std::none_of(heaps.begin(), heaps.end(), isNamed)) Stop("CreateSurface", "places a surface outside of its heap");
+    if (std::none_of(heaps.begin(), heaps.end(), isNamed))
+      Stop("CreateSurface", "places a surface outside of its heap");
   }
   const PixelShape shape(global.ddpfSurface);
   const uint64_t least = shape.RowBytes(global.wWidth);
@@ -598,8 +600,9 @@ HRESULT DrawSurface::Draw(const RECTL& to, DrawSurface* source, const RECTL& fro
       if (how.key == Blit::Key::Given) key = how.given;
       if (how.key == Blit::Key::Sources && source->memory_->local.dwFlags & DDSD_CKSRCBLT)
         key = source->memory_->local.ddckCKSrcBlt;
-      const bool isDrawn = source ? OwnCopy(own, blit.rDest, {image.data, image.pitch, source->Format()}, blit.rSrc, key)
-                                  : OwnFill(own, blit.rDest, value);
+      const bool isDrawn = source
+                               ? OwnCopy(own, blit.rDest, {image.data, image.pitch, source->Format()}, blit.rSrc, key)
+                               : OwnFill(own, blit.rDest, value);
       result = isDrawn ? DD_OK : DDERR_UNSUPPORTED;
       if (isDrawn) ++ownBlits;
       if (source && !isWithin) source->Unlock();

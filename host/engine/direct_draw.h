@@ -34,14 +34,27 @@ inline constexpr HRESULT DDERR_NOTLOCKED = static_cast<HRESULT>(0x88760248);
 inline constexpr HRESULT DDERR_UNSUPPORTED = E_NOTIMPL;
 
 constexpr DDPIXELFORMAT RgbFormat(DWORD bits, DWORD red, DWORD green, DWORD blue, DWORD alpha = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_RGB | DDPF_ALPHAPIXELS * DWORD{alpha != 0}, 0, {bits}, {red}, {green}, {blue}, {alpha}};
+  return {sizeof(DDPIXELFORMAT),
+          DDPF_RGB | DDPF_ALPHAPIXELS * DWORD{alpha != 0},
+          0,
+          {bits},
+          {red},
+          {green},
+          {blue},
+          {alpha}};
 }
 constexpr DDPIXELFORMAT CodedFormat(DWORD fourCC) {
   return {sizeof(DDPIXELFORMAT), DDPF_FOURCC, fourCC, {0}, {0}, {0}, {0}, {0}};
 }
 constexpr DDPIXELFORMAT DepthFormat(DWORD bits, DWORD depth, DWORD stencilBits = 0, DWORD stencil = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_ZBUFFER | DDPF_STENCILBUFFER * DWORD{stencil != 0}, 0, {bits}, {stencilBits}, {depth},
-          {stencil}, {0}};
+  return {sizeof(DDPIXELFORMAT),
+          DDPF_ZBUFFER | DDPF_STENCILBUFFER * DWORD{stencil != 0},
+          0,
+          {bits},
+          {stencilBits},
+          {depth},
+          {stencil},
+          {0}};
 }
 
 struct SurfaceWish {
@@ -87,7 +100,8 @@ class DrawSurface {
   HRESULT Fill(const RECTL& to, DWORD value, const Blit& how = {});
   HRESULT FillDepth(const RECTL& to, DWORD value);
   HRESULT Blt(const RECTL& to, DrawSurface& source, const RECTL& from, const Blit& how = {});
-  // Shows the next back buffer, or the given one. This surface is then what is shown, and the others have changed places.
+  // Shows the next back buffer, or the given one. This surface is then what is shown, and the others have changed
+  // places.
   HRESULT Flip(DWORD flags = 0, DrawSurface* to = nullptr, bool waits = true);
 
   // Films over the desktop. The flags are DDOVER_...; without DDOVER_SHOW the film is hidden.
@@ -156,8 +170,8 @@ class DirectDraw {
   // The device goes, and all surfaces on it.
   void Lose();
 
-  // Whether the application stays when its display gets another mode. It has lost its surfaces and buffers then, and its
-  // contexts wait for new ones until it sees the display's memory again.
+  // Whether the application stays when its display gets another mode. It has lost its surfaces and buffers then, and
+  // its contexts wait for new ones until it sees the display's memory again.
   bool staysThroughModes = false;
   bool Restore() { return SeeMemory(); }
 

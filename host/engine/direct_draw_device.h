@@ -1,5 +1,5 @@
-// A display device as DirectDraw sees it: what its driver announced, the heaps in the machine's memory, and the driver's
-// callbacks.
+// A display device as DirectDraw sees it: what its driver announced, the heaps in the machine's memory, and the
+// driver's callbacks.
 #pragma once
 
 #include <memory>

@@ -219,7 +219,8 @@ bool Canvas::Fill(const RECTL& to, Brush& brush, uint32_t rop3) {
 }
 
 bool Canvas::Line(POINTL from, POINTL to, Rgb colour, MIX mix) {
-  RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1};
+  RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1,
+                  std::max(from.y, to.y) + 1};
   Clip clip = ClipFor(bounds, nullptr, {});
   if (clip.rectangles.empty()) return true;
   Ink ink(colour, target_);
@@ -233,7 +234,8 @@ bool Canvas::Stroke(Path& path, const Pen& pen, MIX mix) {
   constexpr float kMiterLimit = 10;
   const bool isWide = pen.width > 0 || pen.brush;
   LINEATTRS attributes = {};
-  attributes.fl = (isWide ? LA_GEOMETRIC : 0) | (pen.isDotted ? LA_ALTERNATE : 0) | (pen.dashes.empty() ? 0 : LA_STYLED);
+  attributes.fl =
+      (isWide ? LA_GEOMETRIC : 0) | (pen.isDotted ? LA_ALTERNATE : 0) | (pen.dashes.empty() ? 0 : LA_STYLED);
   attributes.iJoin = pen.join;
   attributes.iEndCap = pen.cap;
   attributes.eMiterLimit = kMiterLimit;
@@ -369,8 +371,8 @@ bool Canvas::Gradient(std::vector<TRIVERTEX> corners, std::vector<ULONG> mesh, U
   const ULONG count = mesh.size() / (mode == GRADIENT_FILL_TRIANGLE ? 3 : 2);
   return Draw(HOOK_GRADIENTFILL, extents, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
     auto draw = driver ? driver->DrvGradientFill : own::GradientFill;
-    return draw(&target, Needed(clip), Needed(translation), corners.data(), corners.size(), mesh.data(), count, &extents,
-                &origin_, mode) != FALSE;
+    return draw(&target, Needed(clip), Needed(translation), corners.data(), corners.size(), mesh.data(), count,
+                &extents, &origin_, mode) != FALSE;
   });
 }
 

@@ -111,7 +111,8 @@ class Display {
   // The whole way from the device to a desktop, in the engine's order; FALSE has undone what was made. Its steps may be
   // taken one by one instead.
   bool Enable(const DEVMODEW& mode);
-  bool EnablePdev(const DEVMODEW& mode, uint32_t gdiInfoBytes = sizeof(GDIINFO), uint32_t devInfoBytes = sizeof(DEVINFO));
+  bool EnablePdev(const DEVMODEW& mode, uint32_t gdiInfoBytes = sizeof(GDIINFO),
+                  uint32_t devInfoBytes = sizeof(DEVINFO));
   bool EnableSurface();
   bool EnableDirectDraw();
   void Disable();

@@ -27,12 +27,14 @@ FilmPlayer::FilmPlayer(DirectDraw& directDraw, int width, int height)
   graphic = make(DXVA_IA44_SURFACE_BUFFER);
   combination = make(DXVA_ALPHA_BLEND_COMBINATION_BUFFER);
   for (auto& surface : pictures)
-    surface = directDraw.Create({.width = DWORD(width), .height = DWORD(height), .format = CodedFormat(FourCC("YV12"))});
+    surface =
+        directDraw.Create({.width = DWORD(width), .height = DWORD(height), .format = CodedFormat(FourCC("YV12"))});
 }
 
 bool FilmPlayer::IsReady() const {
   const auto isThere = [](auto& surface) { return surface != nullptr; };
-  return parameters && palette && graphic && combination && std::all_of(std::begin(controls), std::end(controls), isThere) &&
+  return parameters && palette && graphic && combination &&
+         std::all_of(std::begin(controls), std::end(controls), isThere) &&
          std::all_of(std::begin(residuals), std::end(residuals), isThere) &&
          std::all_of(std::begin(pictures), std::end(pictures), isThere);
 }
@@ -44,7 +46,8 @@ void FilmPlayer::Write(DrawSurface& surface, const void* data, size_t bytes) {
   surface.Unlock();
 }
 
-HRESULT FilmPlayer::Send(int picture, const std::vector<Macroblock>& macroblocks, int forward, int backward, int calls) {
+HRESULT FilmPlayer::Send(int picture, const std::vector<Macroblock>& macroblocks, int forward, int backward,
+                         int calls) {
   DXVA_PictureParameters head = {};
   head.wDecodedPictureIndex = picture;
   head.wForwardRefPictureIndex = forward < 0 ? 0xFFFF : forward;
@@ -148,7 +151,8 @@ HRESULT FilmPlayer::Blend(int from, int to, const std::vector<uint32_t>& texels,
   // Colours have been read, so that the next ones may be written.
   Write(*palette, std::vector<uint8_t>(sizeof(colours)).data(), sizeof(colours));
   if (result == DD_OK)
-    result = device.Execute({buffer(DXVA_IA44_SURFACE_BUFFER, *graphic), buffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER, *combination)});
+    result = device.Execute(
+        {buffer(DXVA_IA44_SURFACE_BUFFER, *graphic), buffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER, *combination)});
   device.End();
   return result;
 }

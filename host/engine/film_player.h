@@ -44,7 +44,8 @@ class FilmPlayer {
   bool IsReady() const;
 
   // One picture, in so many calls. References by index; both -1: it predicts nothing.
-  HRESULT Send(int picture, const std::vector<Macroblock>& macroblocks, int forward = -1, int backward = -1, int calls = 1);
+  HRESULT Send(int picture, const std::vector<Macroblock>& macroblocks, int forward = -1, int backward = -1,
+               int calls = 1);
   // Lays a graphic over a picture: texels with an alpha and the number of a colour, four bits each. `to` is the result.
   HRESULT Blend(int from, int to, const std::vector<uint32_t>& texels, const DXVA_AYUVsample2 (&colours)[16],
                 const RECTL& source, const RECTL& place);

@@ -40,8 +40,8 @@ void VideoHeap::Free(ULONG address) {
 
 extern "C" {
 
-ULONG DDICALL HeapVidMemAllocAligned(VIDEOMEMORY* lpVidMem, DWORD dwWidth, DWORD dwHeight, SURFACEALIGNMENT* lpAlignment,
-                                     LONG* lpNewPitch) {
+ULONG DDICALL HeapVidMemAllocAligned(VIDEOMEMORY* lpVidMem, DWORD dwWidth, DWORD dwHeight,
+                                     SURFACEALIGNMENT* lpAlignment, LONG* lpNewPitch) {
   if (!lpVidMem->lpHeap) return 0;
   uint64_t pitch = dwWidth;
   if (lpAlignment && lpAlignment->dwPitchAlignment)

@@ -60,8 +60,8 @@ class Dashes {
 };
 
 // One pixel for each step along the longer side: the nearest one, and of two equally near ones that with the lower
-// coordinate. The line's last point belongs to the line that goes on from there. Calls draw(x, y, index) for what lies in
-// the clip rectangle, and answers the index behind the line's last pixel.
+// coordinate. The line's last point belongs to the line that goes on from there. Calls draw(x, y, index) for what lies
+// in the clip rectangle, and answers the index behind the line's last pixel.
 template <typename Draw>
 uint32_t ForPixels(Point from, Point to, const RECTL& clip, uint32_t index, const Draw& draw) {
   const int64_t dx = to.x - from.x, dy = to.y - from.y;

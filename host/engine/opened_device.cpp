@@ -39,7 +39,8 @@ void OpenedDevice::Leave() {
 void EndOpenedDevices(const Process& process) {
   const auto next = [&]() -> OpenedDevice* {
     std::lock_guard guard(openedLock);
-    const auto found = std::find_if(opened.begin(), opened.end(), [&](auto* device) { return &device->Owner() == &process; });
+    const auto found =
+        std::find_if(opened.begin(), opened.end(), [&](auto* device) { return &device->Owner() == &process; });
     return found == opened.end() ? nullptr : *found;
   };
   while (OpenedDevice* device = next()) device->Close();

@@ -16,7 +16,8 @@ BOOL DDICALL LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x1, LO
 BOOL DDICALL StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFORMOBJ* transform, BRUSHOBJ* brush,
                         POINTL* origin, LINEATTRS* attributes, MIX mix);
 BOOL DDICALL StretchBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* translation,
-                        COLORADJUSTMENT* adjustment, POINTL* origin, RECTL* to, RECTL* from, POINTL* maskFrom, ULONG mode);
+                        COLORADJUSTMENT* adjustment, POINTL* origin, RECTL* to, RECTL* from, POINTL* maskFrom,
+                        ULONG mode);
 BOOL DDICALL StretchBltROP(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* translation,
                            COLORADJUSTMENT* adjustment, POINTL* origin, RECTL* to, RECTL* from, POINTL* maskFrom,
                            ULONG mode, BRUSHOBJ* brush, ROP4 rop4);

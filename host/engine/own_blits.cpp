@@ -65,7 +65,8 @@ bool OwnCopy(const OwnImage& target, const RECTL& to, const OwnImage& source, co
   const uint32_t rows = shape.Rows(fromHeight);
   std::vector<uint8_t> picture(size_t{rows} * rowBytes);
   for (uint32_t i = 0; i < rows; ++i)
-    std::memcpy(&picture[i * rowBytes], source.data + shape.Offset(from.left, from.top + i * side, source.pitch), rowBytes);
+    std::memcpy(&picture[i * rowBytes], source.data + shape.Offset(from.left, from.top + i * side, source.pitch),
+                rowBytes);
 
   const uint32_t meant = source.format.dwFlags & DDPF_RGB && !(source.format.dwFlags & DDPF_PALETTEINDEXED8)
                              ? source.format.dwRBitMask | source.format.dwGBitMask | source.format.dwBBitMask
@@ -80,7 +81,8 @@ bool OwnCopy(const OwnImage& target, const RECTL& to, const OwnImage& source, co
     for (LONG x = 0; x < width; ++x) {
       const uint32_t pixel = LoadPixel(in + (2 * int64_t{x} + 1) * fromWidth / (2 * width) * shape.bytes, shape.bytes);
       const uint32_t colour = pixel & meant;
-      if (key && colour >= (key->dwColorSpaceLowValue & meant) && colour <= (key->dwColorSpaceHighValue & meant)) continue;
+      if (key && colour >= (key->dwColorSpaceLowValue & meant) && colour <= (key->dwColorSpaceHighValue & meant))
+        continue;
       StorePixel(out + x * shape.bytes, shape.bytes, pixel);
     }
   }

@@ -42,7 +42,8 @@ void Path::CurveTo(POINTFIX firstControl, POINTFIX secondControl, POINTFIX to) {
     auto at = [=](FIX a, FIX b, FIX c, FIX d) {
       return FIX(std::lround(s * s * s * a + 3 * s * s * t * b + 3 * s * t * t * c + t * t * t * d));
     };
-    points.push_back({at(from.x, firstControl.x, secondControl.x, to.x), at(from.y, firstControl.y, secondControl.y, to.y)});
+    points.push_back(
+        {at(from.x, firstControl.x, secondControl.x, to.x), at(from.y, firstControl.y, secondControl.y, to.y)});
   }
   points.push_back(to);
   LineTo(points);

@@ -1,5 +1,5 @@
-// Paths: what applications draw along, and what drivers see of it. Points lie in sixteenths of a pixel, and whole ones on
-// the centres of pixels.
+// Paths: what applications draw along, and what drivers see of it. Points lie in sixteenths of a pixel, and whole ones
+// on the centres of pixels.
 //
 //   host::Path path;
 //   path.MoveTo(host::Pixel(10, 10));

@@ -76,7 +76,8 @@ DWORD DDICALL EngDeviceIoControl(HANDLE hDevice, DWORD dwIoControlCode, PVOID lp
   if (out) std::memcpy(out.get(), lpOutBuffer, nOutBufferSize);  // what isn't answered stays as it was
   auto* device = static_cast<DEVICE_OBJECT*>(hDevice);
   DWORD returned = 0;
-  DWORD status = device->Control(device, dwIoControlCode, in.get(), nInBufferSize, out.get(), nOutBufferSize, &returned);
+  DWORD status =
+      device->Control(device, dwIoControlCode, in.get(), nInBufferSize, out.get(), nOutBufferSize, &returned);
   if (status == 0 && out) std::memcpy(lpOutBuffer, out.get(), nOutBufferSize);
   if (lpBytesReturned) *lpBytesReturned = status == 0 ? returned : 0;
   return status;
@@ -144,9 +145,15 @@ LONG DDICALL FLOATOBJ_GetLong(FLOATOBJ* pf) {
   return f >= -2147483648.0f && f < 2147483648.0f ? static_cast<LONG>(f) : INT32_MIN;
 }
 
-void DDICALL FLOATOBJ_Add(FLOATOBJ* pf, FLOATOBJ* pf1) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) + FLOATOBJ_GetFloat(pf1)); }
-void DDICALL FLOATOBJ_Mul(FLOATOBJ* pf, FLOATOBJ* pf1) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) * FLOATOBJ_GetFloat(pf1)); }
-void DDICALL FLOATOBJ_DivLong(FLOATOBJ* pf, LONG l) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) / static_cast<FLOATL>(l)); }
+void DDICALL FLOATOBJ_Add(FLOATOBJ* pf, FLOATOBJ* pf1) {
+  FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) + FLOATOBJ_GetFloat(pf1));
+}
+void DDICALL FLOATOBJ_Mul(FLOATOBJ* pf, FLOATOBJ* pf1) {
+  FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) * FLOATOBJ_GetFloat(pf1));
+}
+void DDICALL FLOATOBJ_DivLong(FLOATOBJ* pf, LONG l) {
+  FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) / static_cast<FLOATL>(l));
+}
 
 // ---- Files ----------------------------------------------------------------------------------------------------------
 

@@ -26,7 +26,8 @@ void ForEqual(uint32_t count, IsSet isSet, Run run) {
 // How the columns, or the rows, of a source fall on those of a target.
 class Axis {
  public:
-  // Ends in the wrong order mirror the picture. What has no pixel between `first` and `limit` of the source isn't drawn.
+  // Ends in the wrong order mirror the picture. What has no pixel between `first` and `limit` of the source isn't
+  // drawn.
   Axis(LONG to, LONG toEnd, LONG targetSize, LONG from, LONG fromEnd, LONG first, LONG limit);
 
   struct Pixel {

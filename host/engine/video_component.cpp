@@ -3,7 +3,8 @@
 namespace host {
 
 VideoFunction::VideoFunction(DirectDraw& directDraw, const GUID& function)
-    : process_(directDraw.Owner()), surface_(directDraw.Create({.width = 32, .height = 32, .format = CodedFormat(FourCC("QVL0"))})) {
+    : process_(directDraw.Owner()),
+      surface_(directDraw.Create({.width = 32, .height = 32, .format = CodedFormat(FourCC("QVL0"))})) {
   DrawSurface::Pixels memory;
   if (!surface_ || surface_->Lock(memory) != DD_OK) return;
   header_ = reinterpret_cast<VideoCmdHeader*>(memory.data);

@@ -35,7 +35,8 @@ void LineArea::Add(const Path::Figure& figure) {
     if (points.empty() || next.x != points.back().x || next.y != points.back().y) points.push_back(next);
   }
   bool isClosed = figure.isClosed;
-  if (isClosed && points.size() > 1 && points[0].x == points.back().x && points[0].y == points.back().y) points.pop_back();
+  if (isClosed && points.size() > 1 && points[0].x == points.back().x && points[0].y == points.back().y)
+    points.pop_back();
   isClosed &= points.size() > 2;
   if (dashes_.empty()) AddLine(points, isClosed);
   else AddDashes(std::move(points), isClosed);

@@ -15,7 +15,9 @@ class LineArea {
  public:
   LineArea(const RECTL& within, const LINEATTRS& attributes);
   void Add(const Path::Figure& figure);
-  bool Has(LONG x, LONG y) const { return covered_[(y - within_.top) * (within_.right - within_.left) + x - within_.left]; }
+  bool Has(LONG x, LONG y) const {
+    return covered_[(y - within_.top) * (within_.right - within_.left) + x - within_.left];
+  }
 
  private:
   struct Point {

@@ -19,7 +19,8 @@ struct Window::Follower {
 
 namespace {
 
-// One change or escape at a time. The lists have a lock of their own, because drivers let windows go at other times, too.
+// One change or escape at a time. The lists have a lock of their own, because drivers let windows go at other times,
+// too.
 std::recursive_mutex changes;
 std::mutex lists;
 std::vector<Window*> windows;

@@ -12,8 +12,8 @@
 
 namespace host {
 
-// The driver is told of every change before the call returns, on the calling thread, and never while it works on another
-// thread's escape.
+// The driver is told of every change before the call returns, on the calling thread, and never while it works on
+// another thread's escape.
 class Window {
  public:
   Window(const SURFOBJ& desktop, const RECTL& client);

@@ -14,8 +14,9 @@ constexpr ColorAdjustBlock kNeutralColour = {0, 750, 1, 10000, 100, 0, 10000, 1}
 struct Grid {
   uint32_t key, columns, rows;
 };
-constexpr Grid kGrids[] = {{kLayoutGrid2x1, 2, 1}, {kLayoutGrid1x2, 1, 2}, {kLayoutGrid3x1, 3, 1}, {kLayoutGrid1x3, 1, 3},
-                           {kLayoutGrid4x1, 4, 1}, {kLayoutGrid1x4, 1, 4}, {kLayoutGrid2x2, 2, 2}};
+constexpr Grid kGrids[] = {{kLayoutGrid2x1, 2, 1}, {kLayoutGrid1x2, 1, 2}, {kLayoutGrid3x1, 3, 1},
+                           {kLayoutGrid1x3, 1, 3}, {kLayoutGrid4x1, 4, 1}, {kLayoutGrid1x4, 1, 4},
+                           {kLayoutGrid2x2, 2, 2}};
 
 // The head's own output comes first, the others in their order.
 ConfigBlock MakeConfig(uint32_t head, uint32_t kind, uint32_t columns, uint32_t rows) {
@@ -149,7 +150,8 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
 }
 
 // False for a size that isn't in the mode list.
-bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const {
+bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const ModeSize& size,
+                                ModeRecord& mode) const {
   std::vector<uint8_t> rates = RatesOf(size);
   if (rates.empty()) return false;
   const OutputTable& table = config.tables[0];
@@ -164,8 +166,8 @@ bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const 
   for (uint32_t n = 0; n < kOutputs; ++n) {
     if (table.outputs[n].active) mode.outputMask |= kMaskFollowsHead[n] | kMaskShownOn[n];
   }
-  // The first output's record asks for a hardware pointer. That of the second one would keep a scaler, which only pictures
-  // of another size need.
+  // The first output's record asks for a hardware pointer. That of the second one would keep a scaler, which only
+  // pictures of another size need.
   const bool isScaled = mode.kind == kModeView || mode.kind == kModeColourBars;
   for (uint32_t n = 0; n < (isScaled ? kOutputs : 1); ++n)
     if (table.outputs[n].active) mode.outputMask |= kMaskOutputRecord[n];
@@ -185,7 +187,8 @@ std::vector<ModeRecord> Miniport::Inside::ModesOf(uint32_t head, const ConfigBlo
     if (size.columns != table.columns || size.rows != table.rows) continue;
     auto hasSize = [&](const ModeRecord& record) { return record.width == size.width && record.height == size.height; };
     if (std::any_of(records.begin(), records.end(), hasSize)) continue;  // one record holds all rates
-    for (uint32_t bits : {8u, 16u, 32u}) MakeMode(head, config, {size.width, size.height, bits}, records.emplace_back());
+    for (uint32_t bits : {8u, 16u, 32u})
+      MakeMode(head, config, {size.width, size.height, bits}, records.emplace_back());
   }
   if (setup.television && table.outputs[kTelevision].active && table.columns * table.rows == 1)
     MakeMode(head, config, TelevisionMode(), records.emplace_back());
@@ -204,7 +207,8 @@ void Miniport::Inside::ConfigureMode(uint32_t head, const ApplyConfigRequest& as
 }
 
 // A size that takes several outputs is in the mode list, but no single output can show it.
-void Miniport::Inside::ValidateMode(uint32_t head, const ValidateConfigRequest& asked, ValidateConfigReply& reply) const {
+void Miniport::Inside::ValidateMode(uint32_t head, const ValidateConfigRequest& asked,
+                                    ValidateConfigReply& reply) const {
   const ModeRecord& mode = asked.mode;
   const OutputTable* table = TableOfKind(asked.config, mode.kind);
   if (!table) Reject(kRequestValidateConfig, "the configuration has no modes of kind %u", mode.kind);
@@ -375,13 +379,15 @@ void Miniport::Inside::MoveView(uint32_t pipe) {
   const uint32_t zoom = std::max<uint32_t>(shared->pipeTimings[pipe].zoomX, 1);
   for (uint32_t head = 0; head < kHeads; ++head) {
     const HeadRecord& record = shared->headRecords[head];
-    const OutputPlace* place = std::find_if(record.outputs.outputs, std::end(record.outputs.outputs),
-                                            [pipe](const OutputPlace& each) { return each.active && each.pipe == pipe; });
+    const OutputPlace* place =
+        std::find_if(record.outputs.outputs, std::end(record.outputs.outputs),
+                     [pipe](const OutputPlace& each) { return each.active && each.pipe == pipe; });
     if (place == std::end(record.outputs.outputs)) continue;
     const auto& view = record.pipes[pipe];
     const uint32_t right = record.mode.width - record.mode.width / zoom - view.viewX;
     const uint32_t bottom = record.mode.height - record.mode.height / zoom - view.viewY;
-    const PipeView views[] = {{zoom, view.viewX, view.viewY}, {zoom, bottom, view.viewX}, {zoom, right, bottom}, {zoom, view.viewY, right}};
+    const PipeView views[] = {
+        {zoom, view.viewX, view.viewY}, {zoom, bottom, view.viewX}, {zoom, right, bottom}, {zoom, view.viewY, right}};
     board.Display().SetView(pipe, zoom == 1 ? PipeView() : views[ShownOn(head).quarterTurns & 3]);
     return;
   }
@@ -427,8 +433,8 @@ void Miniport::Inside::LoadRamp(uint32_t pipe, const GammaRamp256& ramp) {
   std::copy_n(stretched.blue, 1024, loaded.blue);
   board.Display().SetRamp(pipe, loaded);
 
-  // A pointer's colours don't pass the ramp, and the driver does it for them. With a palette they are indexes, which the
-  // pipe looks up like those of the desktop.
+  // A pointer's colours don't pass the ramp, and the driver does it for them. With a palette they are indexes, which
+  // the pipe looks up like those of the desktop.
   for (uint32_t head = 0; head < std::size(shared->headRecords); ++head) {
     const HeadRecord& record = shared->headRecords[head];
     for (const OutputPlace& output : record.outputs.outputs) {

@@ -133,7 +133,9 @@ struct Miniport::Inside {
     return head && setup.secondShown ? *setup.secondShown : setup.shown;
   }
   // Films beside the desktop aren't turned with it.
-  ShownSurface ShownIn(uint32_t head, const ModeRecord& mode) const { return mode.kind == kModeMirror ? ShownSurface() : ShownOn(head); }
+  ShownSurface ShownIn(uint32_t head, const ModeRecord& mode) const {
+    return mode.kind == kModeMirror ? ShownSurface() : ShownOn(head);
+  }
   bool MakeMode(uint32_t head, const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const;
   std::vector<ModeRecord> ModesOf(uint32_t head, const ConfigBlock& config) const;
   uint32_t PlanAddress(uint32_t head) const;

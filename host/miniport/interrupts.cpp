@@ -160,7 +160,8 @@ bool Miniport::Inside::FollowEvent(uint32_t kind, const UserEventRequest& asked)
   if (before.mapping) EngUnmapEvent(before.mapping);
   // A program that wants none names none.
   UserEvent next = {};
-  if (!asked.enable || !(next.mapping = EngMapEvent(nullptr, asked.event, &next.event, ForgetEvent, nullptr))) return true;
+  if (!asked.enable || !(next.mapping = EngMapEvent(nullptr, asked.event, &next.event, ForgetEvent, nullptr)))
+    return true;
   std::lock_guard guard(followedLock);
   std::lock_guard lock(books);
   followed[next.event] = {this, kind};

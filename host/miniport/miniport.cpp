@@ -232,7 +232,8 @@ DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD
 bool Miniport::Inside::IsRefused(uint32_t code) {
   std::lock_guard lock(books);
   ++requestCounts[code];
-  constexpr uint32_t kReturns[] = {kRequestFreeMemory, kRequestFreeSysPages, kRequestFreeHeapPages, kRequestUnmapAperturePages, kRequestUnmapNonLocalRange};
+  constexpr uint32_t kReturns[] = {kRequestFreeMemory, kRequestFreeSysPages, kRequestFreeHeapPages,
+                                   kRequestUnmapAperturePages, kRequestUnmapNonLocalRange};
   const bool isGivenBack = std::find(std::begin(kReturns), std::end(kReturns), code) != std::end(kReturns);
   Refusal& refusal = refusals[std::this_thread::get_id()];
   const bool isMeant = refusal.code == kAnyRequest ? !isGivenBack : refusal.code == code;
@@ -248,7 +249,8 @@ bool Miniport::Inside::Answer(Request& request) {
       request.Out<VIDEO_NUM_MODES>() = {ULONG(ListedModes(request.head).size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
       return true;
     case IOCTL_VIDEO_QUERY_AVAIL_MODES:
-      if (request.output.size() * 4 < ListedModes(request.head).size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
+      if (request.output.size() * 4 < ListedModes(request.head).size() * 3 * sizeof(VIDEO_MODE_INFORMATION))
+        return false;
       ListModes(request.head, request.output);
       return true;
     case IOCTL_VIDEO_MAP_VIDEO_MEMORY: {
@@ -321,7 +323,8 @@ bool Miniport::Inside::Answer(Request& request) {
     }
     case kRequestUnmapAperturePages: {
       const auto& asked = request.In<MapPagesReply>();
-      return TakeBack(Loan::AperturePages, asked.address, AddressOf(EngGetCurrentProcessId()));  // only that process sees them
+      return TakeBack(Loan::AperturePages, asked.address,
+                      AddressOf(EngGetCurrentProcessId()));  // only that process sees them
     }
     case kRequestAllocMemory:
       request.Out() = LendMemory(Loan::KernelMemory, request.In(), 16);
@@ -383,7 +386,8 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestWriteEvent:
       return FollowEvent(kStore, request.In<UserEventRequest>());
     case kRequestBlankEvent:
-      return FollowEvent(request.In<UserEventRequest>().which == 1 ? kBlankOfSecond : kBlankOfFirst, request.In<UserEventRequest>());
+      return FollowEvent(request.In<UserEventRequest>().which == 1 ? kBlankOfSecond : kBlankOfFirst,
+                         request.In<UserEventRequest>());
 
     // Changes that a healthy board accepts as they come.
     case kRequest2320AC:
@@ -483,7 +487,8 @@ void Miniport::Inside::ListModes(uint32_t head, std::vector<uint32_t>& output) c
 bool Miniport::Inside::AnswerOverlayUnit(const OverlayUnitRequest& asked) const {
   if (asked.answerBytes % 4 || asked.answerBytes > 8) return false;
   bool isUnitQuery = asked.function == kOverlayQuery && asked.answerBytes == 4;
-  for (uint32_t i = 0; i < asked.answerBytes / 4; ++i) asked.answer[i] = isUnitQuery ? setup.doublesOverlays : setup.hasOverlays;
+  for (uint32_t i = 0; i < asked.answerBytes / 4; ++i)
+    asked.answer[i] = isUnitQuery ? setup.doublesOverlays : setup.hasOverlays;
   return true;
 }
 

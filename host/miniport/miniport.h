@@ -40,8 +40,8 @@ struct MiniportSetup {
   // What each output can show, with 8, 16 and 32 bits per pixel.
   std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60},  {1024, 768, 75},
                                     {1280, 1024, 60}, {1400, 1050, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
-  // 25 or 30: the second output is a television of so many frames a second, with 576 or 486 lines of 720 pixels. It shows
-  // brightness and colours (kDepthWide) besides the modes above.
+  // 25 or 30: the second output is a television of so many frames a second, with 576 or 486 lines of 720 pixels. It
+  // shows brightness and colours (kDepthWide) besides the modes above.
   uint32_t television = 0;
   bool hasBorders = false;  // around pictures that aren't the output's own desktop
   bool deepColour = false;  // modes of 32 bits have ten bits a channel
@@ -63,8 +63,8 @@ BoardProfile LocalRingsProfile(uint32_t heads = 1);
 
 inline constexpr uint32_t kAnyRequest = 0;
 
-// What a request is about to answer. A test may change all of it; `bytes` may grow or shrink. The request has been carried
-// out by then, so what it lent stays lent even when `succeeds` is cleared: RefuseRequest comes before that.
+// What a request is about to answer. A test may change all of it; `bytes` may grow or shrink. The request has been
+// carried out by then, so what it lent stays lent even when `succeeds` is cleared: RefuseRequest comes before that.
 struct Reply {
   uint32_t head;
   const void* input;

@@ -14,11 +14,13 @@ constexpr uint32_t kSync = 8;  // lines and columns before a sync pulse, and how
 
 // Beginning, version, and the colours of ordinary phosphors.
 constexpr uint8_t kHeader[] = {0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00};
-constexpr uint8_t kGeneral[] = {1, 3, 0x08, 32, 24, 120, 0xEA, 0xEE, 0x95, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
+constexpr uint8_t kGeneral[] = {1,    3,    0x08, 32,   24,   120,  0xEA, 0xEE, 0x95,
+                                0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
 
 void WriteDetailed(const DisplayMode& mode, uint8_t* out) {
   const SignalTiming timing = TimingOf(mode);
-  const uint32_t clock = timing.clock / 10000, columns = timing.columns - mode.width, lines = timing.lines - mode.height;
+  const uint32_t clock = timing.clock / 10000, columns = timing.columns - mode.width,
+                 lines = timing.lines - mode.height;
   const uint8_t bytes[18] = {
       uint8_t(clock), uint8_t(clock >> 8),
       uint8_t(mode.width), uint8_t(columns), uint8_t(mode.width >> 8 << 4 | columns >> 8),

@@ -19,8 +19,8 @@ SignalTiming TimingOf(const DisplayMode& mode);
 // The largest mode, at its lowest rate.
 const DisplayMode& PreferredMode(const std::vector<DisplayMode>& modes);
 
-// The preferred mode comes first. There is room for three more of any size, and for eight whose sides are as 4 to 3 or the
-// like; what finds none isn't mentioned.
+// The preferred mode comes first. There is room for three more of any size, and for eight whose sides are as 4 to 3 or
+// the like; what finds none isn't mentioned.
 std::array<uint8_t, 128> MonitorData(const std::vector<DisplayMode>& modes, uint32_t serial);
 
 }  // namespace host

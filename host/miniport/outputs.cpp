@@ -1,5 +1,5 @@
-// What board, outputs and monitors say of themselves, and what utilities have told them. Output n belongs to the head of
-// that number, or to the first one.
+// What board, outputs and monitors say of themselves, and what utilities have told them. Output n belongs to the head
+// of that number, or to the first one.
 #include <algorithm>
 #include <cstring>
 #include <sstream>
@@ -220,7 +220,8 @@ bool Miniport::Inside::AnswerOutputs(Request& request) {
       auto& reply = request.Out<OfferTimingReply>();
       constexpr uint32_t kPlain = 1, kHasTwelveWords = 4, kHasFourMore = 8;
       reply.status = reply.flags = kPlain | kHasTwelveWords | kHasFourMore;
-      if (auto found = head.offeredTimings.find({in[0], in[1], in[2]}); found != head.offeredTimings.end()) reply = found->second;
+      if (auto found = head.offeredTimings.find({in[0], in[1], in[2]}); found != head.offeredTimings.end())
+        reply = found->second;
       return true;
     }
     case kRequestOutputTimingApply: {
@@ -235,7 +236,8 @@ bool Miniport::Inside::AnswerOutputs(Request& request) {
     }
     case kRequestUtilityTable:
       head.monitorTimings.clear();
-      for (uint32_t i = 1; i < in.size() && in[i]; i += 6) std::copy_n(&in[i], 6, head.monitorTimings.emplace_back().begin());
+      for (uint32_t i = 1; i < in.size() && in[i]; i += 6)
+        std::copy_n(&in[i], 6, head.monitorTimings.emplace_back().begin());
       out[0] = 1;
       return true;
     case kRequestConfigKeyQuery:
@@ -261,7 +263,8 @@ std::string Miniport::Kept() const {
     text << name << " " << key << ": " << std::hex << hash << std::dec << "\n";
   };
   for (const auto& [key, value] : all.parameters)
-    if (value != UsualParameter(key.first)) text << "parameter " << key.first << " of head " << key.second << ": " << value << "\n";
+    if (value != UsualParameter(key.first))
+      text << "parameter " << key.first << " of head " << key.second << ": " << value << "\n";
   for (const auto& [key, value] : all.values) {
     text << "value " << key.name.data() << &key.name[64] << ", " << key.selector1 << ", " << key.selector2 << ":";
     for (const uint8_t byte : value) text << " " << uint32_t(byte);
@@ -272,7 +275,8 @@ std::string Miniport::Kept() const {
     add("palette", i, head.palette);
     if (head.config) add("configuration", i, *head.config);
     if (head.timing) add("timing", i, *head.timing);
-    for (const auto& type : head.storedTypes) text << "type of head " << i << ": " << type.type << ", " << type.state << "\n";
+    for (const auto& type : head.storedTypes)
+      text << "type of head " << i << ": " << type.type << ", " << type.state << "\n";
     for (const auto& timing : head.monitorTimings) add("timing of the monitor", i, timing);
     for (const auto& [mode, timing] : head.offeredTimings) add("timing for a mode", i, timing);
   }
@@ -281,7 +285,8 @@ std::string Miniport::Kept() const {
     if (words != std::array<uint32_t, 12>()) add("properties", key, words);
   for (uint32_t pipe = 0; pipe < all.gammaRamps.size(); ++pipe) add("ramp", pipe, all.gammaRamps[pipe]);
   for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe)
-    if (const uint32_t zoom = all.shared->pipeTimings[pipe].zoomX; zoom > 1) text << "zoom of pipe " << pipe << ": " << zoom << "\n";
+    if (const uint32_t zoom = all.shared->pipeTimings[pipe].zoomX; zoom > 1)
+      text << "zoom of pipe " << pipe << ": " << zoom << "\n";
   for (uint32_t i = 0; i < kOutputs; ++i) {
     if (all.outputMemories[i].preferred) add("preferred timing", i, *all.outputMemories[i].preferred);
     if (all.outputMemories[i].chosen) add("chosen mode", i, *all.outputMemories[i].chosen);

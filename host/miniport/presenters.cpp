@@ -1,5 +1,5 @@
-// Films whose frames the miniport draws: the driver has recorded how, and the miniport repeats it for each field that the
-// video port has received, or at each blank where the film changes by itself.
+// Films whose frames the miniport draws: the driver has recorded how, and the miniport repeats it for each field that
+// the video port has received, or at each blank where the film changes by itself.
 #include <algorithm>
 
 #include "host/board/drawn_pixels.h"

@@ -158,8 +158,8 @@ void Create(DD_DIRECTDRAW_GLOBAL* directDraw, std::initializer_list<DD_SURFACE_L
 }
 
 // The call leaves the pixels alone, so that nothing of the engine's drawing is counted.
-BOOL LeaveDesktop(BOOL(DDICALL* blt)(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*,
-                                     POINTL*, ROP4),
+BOOL LeaveDesktop(BOOL(DDICALL* blt)(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*,
+                                     BRUSHOBJ*, POINTL*, ROP4),
                   SURFOBJ* target) {
   static RECTL rect = {10, 10, 11, 11};
   return blt(target, nullptr, nullptr, nullptr, nullptr, &rect, nullptr, nullptr, nullptr, nullptr, 0xAAAA);
@@ -178,8 +178,8 @@ struct Fill {
   static void Do() {
     static Fill fill;
     fill.ring.Rewind();
-    DrvBitBlt(Screen().display.Surface(), nullptr, nullptr, fill.clip, nullptr, &fill.rect, nullptr, nullptr, fill.brush,
-              nullptr, 0xF0F0);
+    DrvBitBlt(Screen().display.Surface(), nullptr, nullptr, fill.clip, nullptr, &fill.rect, nullptr, nullptr,
+              fill.brush, nullptr, 0xF0F0);
   }
   static void Services() {
     static Fill fill;
@@ -216,8 +216,8 @@ struct Stroke {
   static void Do() {
     static Stroke stroke;
     stroke.ring.Rewind();
-    DrvStrokePath(Desktop<32>::Get().display.Surface(), &stroke.path, nullptr, nullptr, stroke.brush, nullptr, &stroke.thin,
-                  R2_COPYPEN);
+    DrvStrokePath(Desktop<32>::Get().display.Surface(), &stroke.path, nullptr, nullptr, stroke.brush, nullptr,
+                  &stroke.thin, R2_COPYPEN);
   }
   static void Services() {
     static Stroke stroke;
@@ -242,7 +242,8 @@ struct Stroke {
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
 };
 
-// Flips to the desktop's own surface again and again, behind drawing that never ends. The miniport's part is played here.
+// Flips to the desktop's own surface again and again, behind drawing that never ends. The miniport's part is played
+// here.
 struct Flip {
   static void Do() {
     static Flip flip;
@@ -462,7 +463,8 @@ struct Application {
   static void Flip() {
     Application& own = Get();
     own.ring.Rewind();
-    DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[2].local, &own.surfaces[3].local, 0, E_FAIL, nullptr, nullptr, nullptr};
+    DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[2].local, &own.surfaces[3].local, 0, E_FAIL, nullptr, nullptr,
+                        nullptr};
     DdFlip(&flip);
     if (flip.ddRVal != DD_OK) abort();
     own.Finish();
@@ -555,8 +557,9 @@ struct Overlay {
     Overlay& own = Get();
     own.Rewind();
     own.next ^= 1;
-    DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[own.next ^ 1].local, &own.surfaces[own.next].local, 0, E_FAIL, nullptr,
-                        nullptr, nullptr};
+    DD_FLIPDATA flip = {
+        &own.directDraw, &own.surfaces[own.next ^ 1].local, &own.surfaces[own.next].local, 0, E_FAIL, nullptr, nullptr,
+        nullptr};
     DdFlip(&flip);
     if (flip.ddRVal != DD_OK) abort();
     own.Finish();
@@ -572,7 +575,8 @@ struct Overlay {
   static void MoveServices() {
     Overlay& own = Get();
     EngGetCurrentThreadId();
-    for (uint32_t i = 0; i < 2; ++i) KernelStoreRegister(own.pdev->adapter->registers + OverlayColumns(0), 419u << 16 | 100);
+    for (uint32_t i = 0; i < 2; ++i)
+      KernelStoreRegister(own.pdev->adapter->registers + OverlayColumns(0), 419u << 16 | 100);
   }
   static void FlipServices() {
     Overlay& own = Get();
@@ -604,7 +608,8 @@ struct Overlay {
   Overlay() {
     directDraw.dhpdev = HandleOf(pdev);
     for (OwnSurface& surface : surfaces)
-      surface.Describe(DDSCAPS_LOCALVIDMEM | DDSCAPS_OVERLAY | DDSCAPS_FLIP, 320, 240, host::CodedFormat(FourCC("YUY2")));
+      surface.Describe(DDSCAPS_LOCALVIDMEM | DDSCAPS_OVERLAY | DDSCAPS_FLIP, 320, 240,
+                       host::CodedFormat(FourCC("YUY2")));
     Create(&directDraw, {&surfaces[0].local, &surfaces[1].local});
     update.lpDD = position.lpDD = &directDraw;
     update.lpDDSrcSurface = position.lpDDSrcSurface = &surfaces[0].local;
@@ -660,7 +665,9 @@ struct Upload {
   host::Translation translation{host::PaletteOf(image), host::PaletteOf(*Desktop<32>::Get().display.Surface())};
 };
 
-BOOL DDICALL NoText(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) { return TRUE; }
+BOOL DDICALL NoText(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) {
+  return TRUE;
+}
 
 // Writes letters that the board has already, with a background and through a clip rectangle.
 template <uint32_t letters, bool isSmooth = false>
@@ -670,7 +677,8 @@ struct Text {
     static PFN_DrvTextOut volatile none = NoText;
     Give(none);
     EngGetCurrentThreadId();
-    KernelStoreRegister(Screen().board.Registers() + kMmioRingEnd, PdevOf(Screen().display.Pdev())->commandRing->RingEnd());
+    KernelStoreRegister(Screen().board.Registers() + kMmioRingEnd,
+                        PdevOf(Screen().display.Pdev())->commandRing->RingEnd());
   }
 
  private:
@@ -678,8 +686,8 @@ struct Text {
   static void Give(PFN_DrvTextOut draw) {
     static Text text;
     text.ring.Rewind();
-    draw(Screen().display.Surface(), &text.line, text.font, &text.clip, nullptr, &text.rect, text.brush, text.brush, nullptr,
-         R2_COPYPEN << 8 | R2_COPYPEN);
+    draw(Screen().display.Surface(), &text.line, text.font, &text.clip, nullptr, &text.rect, text.brush, text.brush,
+         nullptr, R2_COPYPEN << 8 | R2_COPYPEN);
   }
 
   RewoundRing ring{Screen().display};
@@ -708,8 +716,8 @@ const GammaRamp256& Ramp() {
 template <uint32_t processing>
 void EmitRedirected() {
   static CHwVertexProgram* program = [] {
-    constexpr uint32_t kTokens[] = {0xFFFE0101, 1, 0xC00F0000, 0x90E40000, 1, 0xE00F0000, 0x90E40000, 1, 0xE00F0001, 0x90E40000,
-                                    1, 0xE00F0002, 0x90E40000, 1, 0xE00F0003, 0x90E40000, 0xFFFF};
+    constexpr uint32_t kTokens[] = {0xFFFE0101, 1, 0xC00F0000, 0x90E40000, 1, 0xE00F0000, 0x90E40000, 1,     0xE00F0001,
+                                    0x90E40000, 1, 0xE00F0002, 0x90E40000, 1, 0xE00F0003, 0x90E40000, 0xFFFF};
     const ShaderCompileArgs args = {kCompileRedirectTexcoords, 4};
     CShaderTokenBuffer* buffer = ShaderTokenBufferCreate(kTokens, sizeof(kTokens));
     CHwVertexProgram* made = ShaderObjCompile(buffer, &args);
@@ -1010,7 +1018,8 @@ const Benchmark kBenchmarks[] = {
     {"10 draws with 99 indices", 10 * (450 + 99), MoreDraws<bench::DrawCalls::kIndices>::Do,
      MoreDraws<bench::DrawCalls::kIndices>::Services,
      {.words = 10 * (1 + 50), .count = MoreDraws<bench::DrawCalls::kIndices>::Words}},
-    {"10 draws of 30 vertices from the program's memory", 10 * (900 + 30 * 8 * 5 / 4), MoreDraws<bench::DrawCalls::kOwnMemory>::Do,
+    {"10 draws of 30 vertices from the program's memory", 10 * (900 + 30 * 8 * 5 / 4),
+     MoreDraws<bench::DrawCalls::kOwnMemory>::Do,
      MoreDraws<bench::DrawCalls::kOwnMemory>::Services,
      {.words = 10 * (33 + 30 * 8), .count = MoreDraws<bench::DrawCalls::kOwnMemory>::Words}},
     {"10 draws, each with another texture", 10 * 1300, MoreDraws<bench::DrawCalls::kTexture>::Do,
@@ -1087,12 +1096,15 @@ const Benchmark kBenchmarks[] = {
     {"picture of one predicted macroblock", 22'000 + 600, [] { Films().Decode(bench::FilmCalls::kForward, 1); },
      [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, {.memory = 1}},
     {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, {.memory = 3}},
-    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); },
+    {"frame of the video component", 4 * bench::StreamFrames::kPixels,
+     SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); },
      {.rounds = 20, .memory = 1}},
     // But for what its way to the board costs without a conversion, too.
-    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>,
+    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels,
+     SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>,
      {.rounds = 20, .memory = 1}},
-    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>,
+    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels,
+     SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>,
      {.rounds = 20, .memory = 1}},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
@@ -1110,7 +1122,8 @@ const Benchmark kBenchmarks[] = {
        Desktop<32>::Get().Ask(kRequestSetGammaRamp, &request, sizeof(request), 4);
      }},
     {"the same, read back", 6000, Panel::ReadRamps, [] { EngGetCurrentThreadId(); }},
-    {"change of the display, asked for by a utility", 600, [] { Screens().ReadChange(); }, [] { EngGetCurrentThreadId(); }},
+    {"change of the display, asked for by a utility", 600,
+     [] { Screens().ReadChange(); }, [] { EngGetCurrentThreadId(); }},
     {"list of four screens", 10'000, [] { Screens().ListScreens(); }, [] { Screens().ListScreensServices(); }},
     {"gamma ramp of one output", 60'000,
      [] { DrvIcmSetDeviceGammaRamp(Desktop<32>::Get().display.Pdev(), 1, const_cast<GammaRamp256*>(&Ramp())); },
@@ -1179,7 +1192,9 @@ int main(int argc, char** argv) {
 
     if (!SmallBlockHeapCreate()) return 1;
     benchmark.operation();
-    const uint32_t words = !counts.words ? 0 : counts.count ? counts.count() : Application::WordsOf(benchmark.operation);
+    const uint32_t words = !counts.words  ? 0
+                           : counts.count ? counts.count()
+                                          : Application::WordsOf(benchmark.operation);
     if (words > counts.words) {
       fprintf(stderr, "%s: wrote %u words\n", benchmark.name, words);
       return 1;

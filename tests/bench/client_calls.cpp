@@ -67,22 +67,45 @@ ClientCalls::ClientCalls(const host::Driver& driver, const host::Display& displa
 
   for (const uint32_t size : {0, 1}) {
     const uint32_t records = size ? kRecords : 1, first = buffer.deviceAddress + kCommands;
-    std::vector<uint32_t> commands = {kPacketBufferRanges, records}, ranges = {kPacketRangeDraws, records}, vertices = {kPacketVertices, records};
-    const auto add = [](std::vector<uint32_t>& to, std::initializer_list<uint32_t> words) { to.insert(to.end(), words); };
+    std::vector<uint32_t> commands = {kPacketBufferRanges, records}, ranges = {kPacketRangeDraws, records},
+                          vertices = {kPacketVertices, records};
+    const auto add = [](std::vector<uint32_t>& to, std::initializer_list<uint32_t> words) {
+      to.insert(to.end(), words);
+    };
     for (uint32_t i = 0; i < records; ++i) {
       add(commands, {kStrip, first, first + sizeof draw, 0, 0, 0});
       add(ranges, {kRangeOfVertices, 40, kStrip, 0, 0, 0});
       for (uint32_t k = 0; k < 10; ++k) add(ranges, {k, k + 4, 0, 0});
       add(vertices, {kStrip, kInput.words[0], 0, 0, ~0u, ~0u, ~0u, ~0u, 4, 0, 0, 0});
       for (uint32_t k = 0; k < 4; ++k)
-        add(vertices, {std::bit_cast<uint32_t>(k % 2 * 9.0f), std::bit_cast<uint32_t>(k / 2 * 9.0f), 0, 0x3F800000, 0xFFFFFFFF});
+        add(vertices,
+            {std::bit_cast<uint32_t>(k % 2 * 9.0f), std::bit_cast<uint32_t>(k / 2 * 9.0f), 0, 0x3F800000, 0xFFFFFFFF});
     }
     Keep(kBufferRanges, size, commands);
     Keep(kRanges, size, ranges);
     Keep(kVertices, size, vertices);
   }
-  Keep(kNone, 0, {kPacketDrawables, 1, 1, kBack, kDepth, kPacketVertexInput, 1, kInput.words[0], 0, 0, ~0u, ~0u, ~0u, ~0u,
-                  kPacketStreams, 1, 0, kBuffer, kStride, ~0u});
+  Keep(kNone, 0,
+       {kPacketDrawables,
+        1,
+        1,
+        kBack,
+        kDepth,
+        kPacketVertexInput,
+        1,
+        kInput.words[0],
+        0,
+        0,
+        ~0u,
+        ~0u,
+        ~0u,
+        ~0u,
+        kPacketStreams,
+        1,
+        0,
+        kBuffer,
+        kStride,
+        ~0u});
   Execute(kNone, 1);
   packets_[kNone][0].bytes = 0;
 }

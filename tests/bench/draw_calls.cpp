@@ -74,9 +74,10 @@ void DrawCalls::Send(const void* commands, uint32_t bytes, const void* vertices,
 
 void DrawCalls::SetStates(bool changes) {
   // Numbers that the runtimes gave them, each with two values that both mean something.
-  static constexpr struct { DWORD state, one, other; } kValues[kStates] = {
-      {7, 0, 1}, {14, 0, 1}, {15, 0, 1}, {19, 2, 5}, {20, 1, 6}, {22, 1, 2}, {23, 4, 2}, {24, 0, 8}, {25, 8, 5}, {26, 0, 1},
-      {27, 0, 1}, {28, 0, 1}, {29, 0, 1}, {34, 0, 0xFFFFFF}, {52, 0, 1}, {53, 1, 2}, {56, 8, 3}, {57, 0, 1}, {58, 0xFF, 0xF}, {171, 1, 2}};
+  static constexpr struct { DWORD state, one, other;
+  } kValues[kStates] = {{7, 0, 1},  {14, 0, 1}, {15, 0, 1}, {19, 2, 5}, {20, 1, 6},      {22, 1, 2}, {23, 4, 2},
+                        {24, 0, 8}, {25, 8, 5}, {26, 0, 1}, {27, 0, 1}, {28, 0, 1},      {29, 0, 1}, {34, 0, 0xFFFFFF},
+                        {52, 0, 1}, {53, 1, 2}, {56, 8, 3}, {57, 0, 1}, {58, 0xFF, 0xF}, {171, 1, 2}};
   static struct Stream {
     D3DHAL_DP2COMMAND header = {D3DDP2OP_RENDERSTATE, 0, {kStates}};
     D3DHAL_DP2RENDERSTATE states[kStates];
@@ -100,7 +101,7 @@ void DrawCalls::Clear(bool hasDepth) {
   Send(&stream, sizeof(stream));
 }
 
-// ---- Draws -----------------------------------------------------------------------------------------------------------
+// ---- Draws ----------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -116,7 +117,8 @@ constexpr DWORD kShader = 5, kVertexBuffer = 10, kIndexBuffer = 12, kTexture0 = 
 void DrawCalls::CreateBuffer(Surface* buffer, bool hasIndices, DWORD handle, const void* data, uint32_t bytes) {
   buffer->local.lpGbl = &buffer->global;
   buffer->local.lpSurfMore = &buffer->more;
-  buffer->local.ddsCaps.dwCaps = DDSCAPS_EXECUTEBUFFER | DDSCAPS_WRITEONLY | (hasIndices ? DDSCAPS_SYSTEMMEMORY : DWORD{0});
+  buffer->local.ddsCaps.dwCaps =
+      DDSCAPS_EXECUTEBUFFER | DDSCAPS_WRITEONLY | (hasIndices ? DDSCAPS_SYSTEMMEMORY : DWORD{0});
   buffer->more.ddsCapsEx.dwCaps2 = DWORD{hasIndices ? DDSCAPS2_INDEXBUFFER : DDSCAPS2_VERTEXBUFFER};
   buffer->more.dwSurfaceHandle = handle;
   buffer->global.dwLinearSize = bytes;
@@ -130,7 +132,8 @@ void DrawCalls::CreateBuffer(Surface* buffer, bool hasIndices, DWORD handle, con
     description.ddsCaps = buffer->local.ddsCaps;
     description.ddsCapsEx = buffer->more.ddsCapsEx;
     DD_SURFACE_LOCAL* list[] = {&buffer->local};
-    DD_CREATESURFACEDATA create = {&directDraw_, reinterpret_cast<DDSURFACEDESC*>(&description), list, 1, E_FAIL, nullptr};
+    DD_CREATESURFACEDATA create = {&directDraw_, reinterpret_cast<DDSURFACEDESC*>(&description), list, 1, E_FAIL,
+                                   nullptr};
     DdCreateD3DBuffer(&create);
     if (create.ddRVal != DD_OK) abort();
   }
@@ -151,13 +154,16 @@ void DrawCalls::MakeScene() {
   static constexpr DDPIXELFORMAT kSmall = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {16}, {0xF800}, {0x7E0}, {0x1F}, {0}};
   for (uint32_t i = 0; i < 3; ++i) Create(&textures_[i], DDSCAPS_TEXTURE, i < 2 ? kPlain : kSmall, kTexture0 + i);
 
-  static constexpr DWORD kCode[] = {D3DVS_VERSION(1, 1), D3DSIO_M4x4, 0xC00F0000, 0x90E40000, 0xA0E40000,  // m4x4 oPos, v0, c0
-                                    D3DSIO_MOV, 0xD00F0000, 0x90E40001, D3DSIO_END};                       // mov oD0, v1
+  static constexpr DWORD kCode[] = {D3DVS_VERSION(1, 1), D3DSIO_M4x4, 0xC00F0000, 0x90E40000,
+                                    0xA0E40000,  // m4x4 oPos, v0, c0
+                                    D3DSIO_MOV,          0xD00F0000,  0x90E40001, D3DSIO_END};  // mov oD0, v1
   static constexpr D3DVERTEXELEMENT9 kElements[] = {{0, 0, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_POSITION, 0},
                                                     {0, 12, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
   host::D3dCommands start;
   start.Viewport(0, 0, 256, 256).Render(D3DRS_LIGHTING, 0).Render(D3DRS_CULLMODE, D3DCULL_NONE);
-  start.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, kTexture0);
+  start.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE)
+      .Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+      .Stage(0, D3DTSS_TEXTUREMAP, kTexture0);
   start.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{kShader, 2}, kElements);
   start.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof(kCode)}, kCode);
   for (DWORD block = 1; block <= 2; ++block)
@@ -181,12 +187,16 @@ void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) c
   static const float kNumbers[4 * 20] = {};
   const DWORD odd = i % 2;
   const bool isObject = what == kObject || what == kMaterial;
-  if (what == kTexture || isObject) commands->Stage(0, D3DTSS_TEXTUREMAP, kTexture0 + odd * (what == kMaterial ? 2 : 1));
+  if (what == kTexture || isObject)
+    commands->Stage(0, D3DTSS_TEXTUREMAP, kTexture0 + odd * (what == kMaterial ? 2 : 1));
   if (what == kMaterial) {
-    for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER, D3DTSS_MIPFILTER}) commands->Stage(0, filter, D3DTEXF_POINT + odd);
-    for (const DWORD address : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV}) commands->Stage(0, address, odd ? D3DTADDRESS_CLAMP : D3DTADDRESS_WRAP);
+    for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER, D3DTSS_MIPFILTER})
+      commands->Stage(0, filter, D3DTEXF_POINT + odd);
+    for (const DWORD address : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV})
+      commands->Stage(0, address, odd ? D3DTADDRESS_CLAMP : D3DTADDRESS_WRAP);
   }
-  if (what == kWorld || isObject) commands->Transform(D3DTS_WORLD, D3DMATRIX{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {i * 0.01f, 0, 0, 1}}});
+  if (what == kWorld || isObject)
+    commands->Transform(D3DTS_WORLD, D3DMATRIX{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {i * 0.01f, 0, 0, 1}}});
   if (what == kConstants) commands->VertexConstants(4, kNumbers);
   if (isObject) {
     commands->Render(D3DRS_ALPHABLENDENABLE, odd).Render(D3DRS_SRCBLEND, odd ? D3DBLEND_SRCALPHA : D3DBLEND_ONE);
@@ -197,7 +207,9 @@ void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) c
   if (what == kCulling) commands->Render(D3DRS_CULLMODE, odd ? D3DCULL_CW : D3DCULL_CCW);
   if (what == kViewport) commands->Viewport(0, 0, 256 - 128 * odd, 256);
   if (what == kOperation) commands->Stage(0, D3DTSS_COLOROP, odd ? D3DTOP_ADD : D3DTOP_MODULATE);
-  if (what == kSecondTexture) commands->Stage(1, D3DTSS_TEXTUREMAP, odd ? kTexture0 + 1 : 0).Stage(1, D3DTSS_COLOROP, odd ? D3DTOP_MODULATE : D3DTOP_DISABLE);
+  if (what == kSecondTexture)
+    commands->Stage(1, D3DTSS_TEXTUREMAP, odd ? kTexture0 + 1 : 0)
+        .Stage(1, D3DTSS_COLOROP, odd ? D3DTOP_MODULATE : D3DTOP_DISABLE);
   if (what == kStateBlock) {
     commands->StateBlock(D3DHAL_STATESETEXECUTE, 1 + odd);
     return;
@@ -206,7 +218,8 @@ void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) c
   if (what == kIndices || isObject)
     commands->Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, 0, 0, kVertices, 0, 33});
   else
-    commands->Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, what == kOtherStart ? 3 * (i % 5) : 0, what == kOwnMemory ? 10u : 1u});
+    commands->Add(D3DDP2OP_DRAWPRIMITIVE,
+                  D3DHAL_DP2DRAWPRIMITIVE{type, what == kOtherStart ? 3 * (i % 5) : 0, what == kOwnMemory ? 10u : 1u});
 }
 
 void DrawCalls::Draw(Between what, uint32_t draws) {
@@ -227,17 +240,20 @@ void DrawCalls::Shade() {
       const DWORD to = i % 2, texture = reg(D3DSPR_TEXTURE, i % 4) | kPlain, input = reg(D3DSPR_INPUT, i % 2) | kPlain;
       const DWORD from = i ? reg(D3DSPR_TEMP, 1 - to) | kPlain : input;
       code.insert(code.end(), {D3DSIO_LRP, reg(D3DSPR_TEMP, to) | kColours, from | kComplement, texture, input});
-      code.insert(code.end(), {D3DSIO_MAD | D3DSI_COISSUE, reg(D3DSPR_TEMP, to) | kAlpha, from, input, texture | kComplement});
+      code.insert(code.end(),
+                  {D3DSIO_MAD | D3DSI_COISSUE, reg(D3DSPR_TEMP, to) | kAlpha, from, input, texture | kComplement});
     }
     code.push_back(D3DSIO_END);
     host::D3dCommands all;
-    all.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    all.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat})
+        .Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
     all.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, kVertexBuffer, sizeof(Vertex)});
     for (DWORD i = 0; i < 4; ++i) all.Stage(i, D3DTSS_TEXTUREMAP, kTexture0);
     all.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * code.size())}, code);
     all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
     all.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
-    all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}).Add(D3DDP2OP_DELETEPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
+    all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0})
+        .Add(D3DDP2OP_DELETEPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
     return all;
   }();
   if (draws_[0][0].IsEmpty()) MakeScene();

@@ -29,15 +29,17 @@ FilmCalls::FilmCalls() {
   miniport_.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
   driver_ = host::Driver::Start(DrvEnableDriver);
   display_.emplace(*driver_, static_cast<DEVICE_OBJECT*>(miniport_.Device()));
-  if (!display_->EnablePdev(host::Mode(1024, 768, 32)) || !display_->EnableSurface() || !display_->EnableDirectDraw()) abort();
+  if (!display_->EnablePdev(host::Mode(1024, 768, 32)) || !display_->EnableSurface() || !display_->EnableDirectDraw())
+    abort();
   pdev_ = PdevOf(display_->Pdev());
   directDraw_.emplace(*display_);
   local_.lpGbl = display_->DrawDevice()->Global();
 
   const auto open = [&](DD_MOTIONCOMP_LOCAL& instance, const GUID& guid, void* data, DWORD bytes) {
     instance.guid = guid;
-    DD_CREATEMOCOMPDATA create = {&local_, &instance, &instance.guid, kWidth, kHeight, host::CodedFormat(FourCC("YV12")),
-                                  data, bytes, E_FAIL, nullptr};
+    DD_CREATEMOCOMPDATA create = {
+        &local_, &instance, &instance.guid, kWidth, kHeight, host::CodedFormat(FourCC("YV12")),
+        data,    bytes,     E_FAIL,         nullptr};
     DdCreateMoComp(&create);
     if (create.ddRVal != DD_OK) abort();
   };
@@ -51,13 +53,17 @@ FilmCalls::FilmCalls() {
   DdGetMoCompBuffInfo(&question);
   const auto make = [&](DWORD type) {
     const DDCOMPBUFFERINFO& kind = kinds[type];
-    return directDraw_->Create({.width = kind.dwWidthToCreate, .height = kind.dwHeightToCreate, .format = kind.ddPixelFormat,
+    return directDraw_->Create({.width = kind.dwWidthToCreate,
+                                .height = kind.dwHeightToCreate,
+                                .format = kind.ddPixelFormat,
                                 .caps = kind.ddCompCaps.dwCaps});
   };
   residuals_ = make(DXVA_RESIDUAL_DIFFERENCE_BUFFER);
   for (uint16_t i = 0; i < 3; ++i) {
-    pictures_[i] = directDraw_->Create({.width = kWidth, .height = kHeight, .format = host::CodedFormat(FourCC("YV12"))});
-    DD_BEGINMOCOMPFRAMEDATA begin = {&local_, &decoder_, pictures_[i]->Local(), sizeof(i), &i, 0, nullptr, E_FAIL, nullptr};
+    pictures_[i] =
+        directDraw_->Create({.width = kWidth, .height = kHeight, .format = host::CodedFormat(FourCC("YV12"))});
+    DD_BEGINMOCOMPFRAMEDATA begin = {&local_, &decoder_, pictures_[i]->Local(), sizeof(i), &i, 0, nullptr,
+                                     E_FAIL,  nullptr};
     DdBeginMoCompFrame(&begin);
   }
   film_ = directDraw_->Create({.width = 720, .height = 480, .format = host::CodedFormat(FourCC("YUY2"))});
@@ -149,7 +155,8 @@ void FilmCalls::Bob() {
   blt.Source[0].SampleFormat = DXVA_SampleFieldInterleavedEvenFirst;
   DDMOCOMPBUFFERINFO surfaces[] = {{sizeof(surfaces[0]), frame_->Local(), 0, 0, nullptr},
                                    {sizeof(surfaces[0]), film_->Local(), 0, 0, nullptr}};
-  DD_RENDERMOCOMPDATA render = {&local_, &bob_, 2, surfaces, kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, E_FAIL, nullptr};
+  DD_RENDERMOCOMPDATA render = {&local_,     &bob_,   2, surfaces, kDxvaVideoBlt, &blt,
+                                sizeof(blt), nullptr, 0, E_FAIL,   nullptr};
   DdRenderMoComp(&render);
   if (render.ddRVal != DD_OK) abort();
   CheckWords("a frame of one field", 300);

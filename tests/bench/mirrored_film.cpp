@@ -24,8 +24,11 @@ MirroredFilm::MirroredFilm() {
   if (!head_->EnablePdev(host::Mode(1024, 768, 32)) || !head_->EnableSurface() || !head_->EnableDirectDraw()) abort();
   directDraw_ = std::make_unique<host::DirectDraw>(*head_, process_);
   screen_ = directDraw_->Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  film_ = directDraw_->Create(
-      {.width = 720, .height = 576, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  film_ = directDraw_->Create({.width = 720,
+                               .height = 576,
+                               .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY,
+                               .backBuffers = 2});
   if (!film_ || film_->UpdateOverlay(*screen_, {0, 0, 720, 576}, {0, 0, 720, 576}) != DD_OK) abort();
   pictures_[0] = DdSurfaceOf(film_->Local());
   pictures_[1] = DdSurfaceOf(film_->Back().Local());

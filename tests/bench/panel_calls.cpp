@@ -38,7 +38,8 @@ void PanelCalls::ListScreensServices() {
   EngGetCurrentThreadId();
   for (Sent& each : sent_) {
     DWORD returned;
-    EngDeviceIoControl(miniport_->Device(), each.code, each.input.data(), each.input.size(), each.output.data(), each.output.size(), &returned);
+    EngDeviceIoControl(miniport_->Device(), each.code, each.input.data(), each.input.size(), each.output.data(),
+                       each.output.size(), &returned);
   }
 }
 

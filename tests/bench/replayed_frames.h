@@ -1,5 +1,5 @@
-// What stands between two frames that a second output shows: the board never comes to them, so that each takes the place
-// of the last one.
+// What stands between two frames that a second output shows: the board never comes to them, so that each takes the
+// place of the last one.
 #pragma once
 
 #include "driver/core/pdev.h"

@@ -65,7 +65,8 @@ void ScaledOutput::FrameServices() {
 void ScaledOutput::FillBetweenFrames() {
   Rewind();
   shared_->activeScaler->blanks = 0;
-  DrvBitBlt(heads_[0]->Surface(), nullptr, nullptr, nullptr, nullptr, &area_, nullptr, nullptr, brush_, nullptr, 0xF0F0);
+  DrvBitBlt(heads_[0]->Surface(), nullptr, nullptr, nullptr, nullptr, &area_, nullptr, nullptr, brush_, nullptr,
+            0xF0F0);
 }
 
 void ScaledOutput::FillServices() {

@@ -45,10 +45,12 @@ TEST_F(ClientAnyPoint, ProgramsEndOrLoseTheirMode) {
   }
 }
 
-// Buffers lose their memory with the mode, and others get it: they draw nothing then. The rest draws what it always did.
+// Buffers lose their memory with the mode, and others get it: they draw nothing then. The rest draws what it always
+// did.
 TEST_F(ClientAnyPoint, VerticesAreWholeOrGone) {
   Program program(session, kArea), other(session, {60, 50, 100, 80});
-  const client::Steps steps = client::EverythingOf(program, width, height), others = client::EverythingOf(other, width, height);
+  const client::Steps steps = client::EverythingOf(program, width, height),
+                      others = client::EverythingOf(other, width, height);
   for (size_t i = 0; i < steps.givesBack; ++i) ASSERT_EQ(steps[i].second(), 0u) << steps[i].first;
   for (const auto& [name, kind] : {std::pair(client::kVideo, kBufferInVideoMemory), {client::kPages, kBufferInPages}}) {
     ClientDestroyBuffer empty;
@@ -68,16 +70,25 @@ TEST_F(ClientAnyPoint, VerticesAreWholeOrGone) {
 
   using host::GlCommands;
   const auto range = [](uint32_t name, uint32_t offset) {
-    return GlCommands().Packet(kPacketStreams, 1, 0u, name, client::kStride, offset)
-        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4});
+    return GlCommands()
+        .Packet(kPacketStreams, 1, 0u, name, client::kStride, offset)
+        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                ClientRange{0, 4, 0, 4});
   };
   const auto picture = [&](const GlCommands& road) {
-    EXPECT_EQ(program.Send(GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
-                               .Packet(kPacketVertexInput, 1, client::kInput).Clear(D3DCLEAR_TARGET, 0x404040, {0, 0, 50, 40}).Append(road)), 0u);
+    EXPECT_EQ(program.Send(GlCommands()
+                               .Drawables(client::kBack, client::kDepth)
+                               .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                               .Render(D3DRS_ZENABLE, 0)
+                               .Packet(kPacketVertexInput, 1, client::kInput)
+                               .Clear(D3DCLEAR_TARGET, 0x404040, {0, 0, 50, 40})
+                               .Append(road)),
+              0u);
     EXPECT_EQ(program.Present(50, 40), 0u);
     return Pixels(session.Pdev());
   };
-  const std::vector<uint32_t> nothing = picture({}), whole = picture(GlCommands().Vertices(host::kGlQuads, client::kInput, client::kQuad, 4));
+  const std::vector<uint32_t> nothing = picture({}),
+                              whole = picture(GlCommands().Vertices(host::kGlQuads, client::kInput, client::kQuad, 4));
   ASSERT_FALSE(nothing == whole);
   const struct { const char* name; GlCommands road; const std::vector<uint32_t>& expected; } roads[] = {
       {"a stream", range(client::kStream, 0), whole},
@@ -100,17 +111,20 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
   };
   size_t left = 0;
   for (uint32_t round = 0; round < 6; ++round) {
-    for (const uint32_t texture : {client::kTexture, client::kShared}) destroy(&ClientDestroyResource::resource, texture);
+    for (const uint32_t texture : {client::kTexture, client::kShared})
+      destroy(&ClientDestroyResource::resource, texture);
     for (const uint32_t stream : {client::kStream, client::kIndices}) destroy(&ClientDestroyStream::stream, stream);
-    for (const uint32_t buffer : {client::kVideo, client::kPages, client::kOwn}) destroy(&ClientDestroyBuffer::buffer, buffer);
+    for (const uint32_t buffer : {client::kVideo, client::kPages, client::kOwn})
+      destroy(&ClientDestroyBuffer::buffer, buffer);
     destroy(&ClientDestroyList::list, client::kList);
     destroy(&ClientDestroyContext::context, 1);
     session.board.Run();
     EXPECT_TRUE(round < 2 || session.LeftBehind().size() == left) << round << ": " << session.LeftBehind();
     left = session.LeftBehind().size();
     for (const auto& [name, step] : steps)
-      for (const char* again : {"context", "texture", "shared texture", "stream", "indices", "video buffer", "pages", "own buffer", "list", "states",
-                                "draw from a buffer", "draw by indices", "draw a list", "pixel program"})
+      for (const char* again :
+           {"context", "texture", "shared texture", "stream", "indices", "video buffer", "pages", "own buffer", "list",
+            "states", "draw from a buffer", "draw by indices", "draw a list", "pixel program"})
         EXPECT_TRUE(std::strcmp(name, again) || !step()) << name;
   }
 }
@@ -118,7 +132,8 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
 TEST_F(ClientAnyPoint, AnythingIsRefused) {
   const uint32_t pace = Given("STEP", 17);  // STEP=1 refuses every allocation in its turn
   size_t left = 0;
-  const auto each = [&](const char* what, uint32_t step, const std::function<void(uint32_t)>& refuse, const std::function<bool(uint32_t)>& hasRefused) {
+  const auto each = [&](const char* what, uint32_t step, const std::function<void(uint32_t)>& refuse,
+                        const std::function<bool(uint32_t)>& hasRefused) {
     uint32_t k = 1;
     for (bool wasRefused = true; wasRefused; k += step) {
       const auto once = [&] {
@@ -143,8 +158,14 @@ TEST_F(ClientAnyPoint, AnythingIsRefused) {
     }
     return k;
   };
-  EXPECT_GT(each("allocation", pace, [](uint32_t k) { host::RefuseAllocation(k); }, [](uint32_t k) { return host::AllocationsAsked() >= k; }), 50u);
-  EXPECT_GT(each("request", 1, [&](uint32_t k) { session.miniport.RefuseRequest(k); }, [&](uint32_t) { return session.miniport.HasRefused(); }), 5u);
+  EXPECT_GT(each(
+                "allocation", pace, [](uint32_t k) { host::RefuseAllocation(k); },
+                [](uint32_t k) { return host::AllocationsAsked() >= k; }),
+            50u);
+  EXPECT_GT(each(
+                "request", 1, [&](uint32_t k) { session.miniport.RefuseRequest(k); },
+                [&](uint32_t) { return session.miniport.HasRefused(); }),
+            5u);
   Program program(session, kArea);
   for (const auto& [name, step] : client::EverythingOf(program, width, height)) EXPECT_EQ(step(), 0u) << name;
 }

@@ -1,5 +1,5 @@
-// Programs on both heads of a late board draw, change what they have drawn with, share it and give it back, in any order.
-// Modes and devices change, processes end. What the windows show is foretold.
+// Programs on both heads of a late board draw, change what they have drawn with, share it and give it back, in any
+// order. Modes and devices change, processes end. What the windows show is foretold.
 #include <random>
 #include <span>
 
@@ -14,7 +14,8 @@ using host::GlCommands;
 namespace {
 
 struct Corner { float x, y, z, w; uint32_t colour; float u, v; };
-constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates);
+constexpr ClientVertexInput kInput =
+    host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates);
 constexpr uint32_t kStride = sizeof(Corner), kAcross = 6, kDown = 4, kCells = kAcross * kDown;
 constexpr LONG kCell = 8;
 constexpr LONG kWide = kAcross * kCell, kHigh = kDown * kCell;
@@ -53,7 +54,8 @@ class Player : public Program {
   ULONG Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) override {
     const uint32_t function = code == kEscapeClient ? *static_cast<uint32_t*>(input) : 0;
     if (function != ClientExecute::kNumber) Flush();
-    if (refuses && (random_() % 8 == 0 || function == ClientAttach::kNumber) && function && function != ClientDestroy::kNumber) {
+    if (refuses && (random_() % 8 == 0 || function == ClientAttach::kNumber) && function &&
+        function != ClientDestroy::kNumber) {
       for (const bool ofMiniport : {false, true})
         for (uint32_t k = 1;; ++k) {
           if (ofMiniport) session_.miniport.RefuseRequest(k);
@@ -65,7 +67,8 @@ class Player : public Program {
           host::RefuseAllocation(0);
           const uint32_t status = function ? *static_cast<uint32_t*>(output) : 0;
           if (result == 1 && !status) return result;
-          EXPECT_TRUE(wasRefused || status == kClientResourceRefused || status == kClientBufferRefused) << function << ": " << status;
+          EXPECT_TRUE(wasRefused || status == kClientResourceRefused || status == kClientBufferRefused)
+              << function << ": " << status;
           if (!wasRefused) return result;
           std::copy(before.begin(), before.end(), static_cast<uint8_t*>(output));
         }
@@ -78,7 +81,8 @@ class Player : public Program {
     switch (random_() % 30) {
       case 0: return Show(), "present";
       case 1: return ShowPart(), "present a part";
-      case 2: return SendTo(context, GlCommands().Clear(D3DCLEAR_TARGET, colour, AreaOf(cell))), Drawn(cell, colour, "clear");
+      case 2:
+        return SendTo(context, GlCommands().Clear(D3DCLEAR_TARGET, colour, AreaOf(cell))), Drawn(cell, colour, "clear");
       case 3: return DrawVertices(context, cell, colour);
       case 4: return MakeTexture(colour, all);
       case 5: case 6: return ChangeTexture(context, colour);
@@ -144,19 +148,28 @@ class Player : public Program {
   const POINTL place;
 
  private:
-  static constexpr uint32_t kThings = 3, kTexture = 10, kStream = 20, kBuffer = 30, kOwn = 40, kList = 50, kOther = 60, kKept = 61, kUserBytes = 16384, kR5G6B5 = 23;
+  static constexpr uint32_t kThings = 3, kTexture = 10, kStream = 20, kBuffer = 30, kOwn = 40, kList = 50, kOther = 60,
+                            kKept = 61, kUserBytes = 16384, kR5G6B5 = 23;
   static constexpr uint32_t kKeys[] = {5, 6};
   struct Stream { bool isThere = false; uint32_t cell = 0, colour = 0; };
   struct Buffer { uint32_t kind = 0, choice = 0, address = 0, deviceAddress = 0, fence = 0, context = 0; };
   struct Context { const volatile uint32_t* slot = nullptr; uint32_t slotDeviceAddress = 0, texture = 0, stream = 0; };
 
-  static uint32_t Turned(uint32_t colour) { return 0xFF000000 | (colour & 0xFF00) | colour >> 16 | (colour & 255) << 16; }
+  static uint32_t Turned(uint32_t colour) {
+    return 0xFF000000 | (colour & 0xFF00) | colour >> 16 | (colour & 255) << 16;
+  }
   static std::array<Corner, 4> Quad(uint32_t cell, uint32_t colour) {
     std::array<Corner, 4> corners;
     const RECTL r = AreaOf(cell);
     for (uint32_t i = 0; i < 4; ++i) {
       const bool right = i == 1 || i == 2, down = i > 1;
-      corners[i] = {float(right ? r.right : r.left), float(down ? r.bottom : r.top), 0.5f, 1, Turned(colour), float(right), float(down)};
+      corners[i] = {float(right ? r.right : r.left),
+                    float(down ? r.bottom : r.top),
+                    0.5f,
+                    1,
+                    Turned(colour),
+                    float(right),
+                    float(down)};
     }
     return corners;
   }
@@ -194,11 +207,18 @@ class Player : public Program {
 
   void Begin() {
     const CPdev* pdev = PdevOf(device->Pdev());
-    struct { uint32_t resource, flags, format; } const buffers[] = {{client::kFront, kResourceFront, pdev->bitsPerPixel == 16 ? kR5G6B5 : client::kA8R8G8B8},
-                                                                    {client::kBack, kResourceBack, client::kA8R8G8B8}, {client::kDepth, kResourceDepth, client::kD24S8}};
+    struct {
+      uint32_t resource, flags, format;
+    } const buffers[] = {{client::kFront, kResourceFront, pdev->bitsPerPixel == 16 ? kR5G6B5 : client::kA8R8G8B8},
+                         {client::kBack, kResourceBack, client::kA8R8G8B8},
+                         {client::kDepth, kResourceDepth, client::kD24S8}};
     for (const auto& buffer : buffers) {
-      const ClientResourceDescription wish = {.flags = buffer.flags, .word = uint32_t(random_() % 2), .kind = kResourcePlain, .format = buffer.format,
-                                              .width = uint32_t(pdev->width), .height = uint32_t(pdev->height)};
+      const ClientResourceDescription wish = {.flags = buffer.flags,
+                                              .word = uint32_t(random_() % 2),
+                                              .kind = kResourcePlain,
+                                              .format = buffer.format,
+                                              .width = uint32_t(pdev->width),
+                                              .height = uint32_t(pdev->height)};
       const uint32_t status = Make(buffer.resource, wish);
       if (!status) continue;
       // It has come back by itself. The program may want another one nevertheless.
@@ -228,8 +248,13 @@ class Player : public Program {
       if (buffer.context / 2 == context / 2) buffer.fence = 0;
     for (const uint32_t each : {first, first + 1}) {
       contexts_[each] = {reinterpret_cast<const volatile uint32_t*>(reply.slot), reply.slotDeviceAddress};
-      SendTo(each, GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
-          .Packet(kPacketVertexInput, 1, kInput).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
+      SendTo(each, GlCommands()
+                       .Drawables(client::kBack, client::kDepth)
+                       .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                       .Render(D3DRS_ZENABLE, 0)
+                       .Packet(kPacketVertexInput, 1, kInput)
+                       .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+                       .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
     }
     return "context";
   }
@@ -264,7 +289,10 @@ class Player : public Program {
     if (textures_[i]) return "";
     ClientCreateResource request;
     request.resource = kTexture + i;
-    request.description = {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 1u << (1 + random_() % 5), .height = 1u << (1 + random_() % 5)};
+    request.description = {.kind = kResourceTexture,
+                           .format = client::kA8R8G8B8,
+                           .width = 1u << (1 + random_() % 5),
+                           .height = 1u << (1 + random_() % 5)};
     // Another program's.
     if (Player& other = *all[random_() % all.size()]; &other != this && other.head == head && random_() % 2) {
       const auto& texture = other.textures_[random_() % kThings];
@@ -286,7 +314,8 @@ class Player : public Program {
     }
     EXPECT_EQ(status, 0u);
     if (request.identity) return "share a texture";
-    textures_[i] = std::make_shared<Texels>(Texels{request.description.width, request.description.height, 0, reply.identity});
+    textures_[i] =
+        std::make_shared<Texels>(Texels{request.description.width, request.description.height, 0, reply.identity});
     FillTexture(random_() % 4, i, colour);
     return "texture";
   }
@@ -306,7 +335,8 @@ class Player : public Program {
       ClientLockReply reply = {};
       ASSERT_EQ(Ask(lock, &reply), 0u);
       for (uint32_t y = 0; y < texture.height; ++y)
-        for (uint32_t x = 0; x < texture.width; ++x) reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = pixels[0];
+        for (uint32_t x = 0; x < texture.width; ++x)
+          reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = pixels[0];
       Destroy(&ClientUnlockResource::resource, kTexture + i);
     } else if (how == 1 && buffer.kind && buffer.kind != kBufferOfClient) {
       Await(&buffer);
@@ -355,8 +385,9 @@ class Player : public Program {
     GlCommands commands;
     if (contexts_[context].texture != i + 1) commands.Sampler(0, kSamplerTexture, kTexture + i);
     contexts_[context].texture = i + 1;
-    SendTo(context, commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Vertices(host::kGlQuads, kInput, corners.data(), 4)
-        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
+    SendTo(context, commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+                        .Vertices(host::kGlQuads, kInput, corners.data(), 4)
+                        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
     return Drawn(cell, textures_[i]->colour, "draw a texture");
   }
   const char* DropTexture() {
@@ -414,7 +445,8 @@ class Player : public Program {
     if (contexts_[context].stream != i + 1) commands.Packet(kPacketStreams, 1, 0u, kStream + i, kStride, 0u);
     contexts_[context ^ 1].stream = 0;
     contexts_[context].stream = i + 1;
-    SendTo(context, commands.Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 0}));
+    SendTo(context, commands.Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                                    ClientRange{0, 4, 0, 0}));
     return Drawn(stream.cell, stream.colour, "draw a stream");
   }
   const char* DropStream() {
@@ -518,7 +550,8 @@ class Player : public Program {
     const uint32_t offset = hasOffset ? random_() % 50 * 4 : 0;
     Buffer* buffer = BufferWith(cell, colour, offset + first * kStride);
     if (!buffer) return "";
-    const uint32_t commands[] = {0xCF000001, first, first + 4, 2, 0x21212425, ++fence_, contexts_[context].slotDeviceAddress};
+    const uint32_t commands[] = {
+        0xCF000001, first, first + 4, 2, 0x21212425, ++fence_, contexts_[context].slotDeviceAddress};
     std::memcpy(reinterpret_cast<void*>(buffer->address + at), commands, sizeof commands);
     const uint32_t start = buffer->deviceAddress + at, end = start + sizeof commands;
     BindBuffer(context);
@@ -526,8 +559,9 @@ class Player : public Program {
     draw.Packet(kPacketStreams, 1, 0u, kBuffer + uint32_t(buffer - buffers_), kStride, ~0u);
     const bool isFirst = buffer->choice == 1;
     if (hasOffset)
-      draw.Packet(kPacketOffsetRanges, 1, isFirst ? ClientOffsetRange{host::kGlQuads, start, end | 1, offset, 0, 0, 7, 0}
-                                                  : ClientOffsetRange{host::kGlQuads, 0, 0, 7, start, end | 1, offset, 0});
+      draw.Packet(kPacketOffsetRanges, 1,
+                  isFirst ? ClientOffsetRange{host::kGlQuads, start, end | 1, offset, 0, 0, 7, 0}
+                          : ClientOffsetRange{host::kGlQuads, 0, 0, 7, start, end | 1, offset, 0});
     else
       draw.Packet(kPacketBufferRanges, 1, isFirst ? ClientBufferRange{host::kGlQuads, start, end, 0, 0, 0}
                                                   : ClientBufferRange{host::kGlQuads, 0, 0, start, end, 0});
@@ -546,9 +580,12 @@ class Player : public Program {
     }
     const uint32_t start = buffer->deviceAddress + at, end = start + (isLong ? 16 : 8);
     BindBuffer(context);
-    SendTo(context, GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer + uint32_t(buffer - buffers_), kStride, ~0u)
-        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{isLong ? kRangeOfIndices32 : kRangeOfIndices16, 4, host::kGlQuads, 1, ++fence_, 0},
-                buffer->choice == 2 ? ClientRange{0, 0, start, end} : ClientRange{start, end, 0, 0}));
+    SendTo(context, GlCommands()
+                        .Packet(kPacketStreams, 1, 0u, kBuffer + uint32_t(buffer - buffers_), kStride, ~0u)
+                        .Packet(kPacketRangeDraws, 1,
+                                ClientRangeDraw{isLong ? kRangeOfIndices32 : kRangeOfIndices16, 4, host::kGlQuads, 1,
+                                                ++fence_, 0},
+                                buffer->choice == 2 ? ClientRange{0, 0, start, end} : ClientRange{start, end, 0, 0}));
     buffer->fence = fence_, buffer->context = context;
     return Drawn(cell, colour, "indices");
   }
@@ -556,7 +593,12 @@ class Player : public Program {
   // ---- A target of its own, whose pixels outlive the mode
 
   void MakeKept() {
-    EXPECT_EQ(Make(kKept, {.flags = kResourceSaved, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWide + 5, .height = kHigh + 3}), 0u);
+    EXPECT_EQ(Make(kKept, {.flags = kResourceSaved,
+                           .kind = kResourcePlain,
+                           .format = client::kA8R8G8B8,
+                           .width = kWide + 5,
+                           .height = kHigh + 3}),
+              0u);
   }
   const char* DrawKept(uint32_t context, uint32_t cell, uint32_t colour) {
     GlCommands draw;
@@ -567,7 +609,9 @@ class Player : public Program {
       draw.Drawables(kKept, 0).Clear(D3DCLEAR_TARGET, 0, {0, 0, kWide, kHigh});
     }
     const auto corners = Quad(cell, colour);
-    SendTo(context, draw.Drawables(kKept, 0).Vertices(host::kGlQuads, kInput, corners.data(), 4).Drawables(client::kBack, client::kDepth));
+    SendTo(context, draw.Drawables(kKept, 0)
+                        .Vertices(host::kGlQuads, kInput, corners.data(), 4)
+                        .Drawables(client::kBack, client::kDepth));
     kept_[cell] = colour;
     return "draw behind";
   }
@@ -610,10 +654,15 @@ class Player : public Program {
     request.rowStep = 1;
     request.address = reinterpret_cast<uint32_t>(user_);
     EXPECT_EQ(Ask(request), 0u);
-    for (LONG k = 0; k < kCell * kCell; ++k) ASSERT_EQ(reinterpret_cast<uint32_t*>(user_)[k] & 0xFFFFFF, back[cell]) << k;
+    for (LONG k = 0; k < kCell * kCell; ++k)
+      ASSERT_EQ(reinterpret_cast<uint32_t*>(user_)[k] & 0xFFFFFF, back[cell]) << k;
   }
   const char* DrawElsewhere(uint32_t context, uint32_t cell, uint32_t colour) {
-    EXPECT_EQ(Make(kOther, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 8 + random_() % 50, .height = 8 + random_() % 50}), 0u);
+    EXPECT_EQ(Make(kOther, {.kind = kResourcePlain,
+                            .format = client::kA8R8G8B8,
+                            .width = 8 + random_() % 50,
+                            .height = 8 + random_() % 50}),
+              0u);
     const auto corners = Quad(0, colour);
     SendTo(context, GlCommands().Drawables(kOther, 0).Vertices(host::kGlQuads, kInput, corners.data(), 4));
     const bool isSeen = random_() % 2;
@@ -647,7 +696,8 @@ host::BoardProfile WithAllMemory(uint32_t heads) {
 }
 constexpr host::DisplayMode kModes[] = {{120, 90, 60}, {160, 120, 60}};
 
-class AnyClientPrograms : public client::Desktop, public testing::WithParamInterface<host::BoardProfile (*)(uint32_t heads)> {
+class AnyClientPrograms : public client::Desktop,
+                          public testing::WithParamInterface<host::BoardProfile (*)(uint32_t heads)> {
  protected:
   AnyClientPrograms() : Desktop(120, 90, [](host::BoardProfile& profile) {
       profile = GetParam()(2);
@@ -676,21 +726,30 @@ class AnyClientPrograms : public client::Desktop, public testing::WithParamInter
   struct Game {
     explicit Game(host::Display& display) : directDraw(display) {
       screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-      target = directDraw.Create({.width = kPainted.right - kPainted.left, .height = kPainted.bottom - kPainted.top, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+      target = directDraw.Create({.width = kPainted.right - kPainted.left,
+                                  .height = kPainted.bottom - kPainted.top,
+                                  .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
       if (!screen || !target) return;
       context.emplace(directDraw, *target);
-      context->Send(host::D3dCommands().Viewport(0, 0, 100, 100).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
-                        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+      context->Send(host::D3dCommands()
+                        .Viewport(0, 0, 100, 100)
+                        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                        .Render(D3DRS_ZENABLE, 0)
+                        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+                        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
                         .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}));
     }
     void Paint(uint32_t colour) {
       struct Place { float x, y, z, w; uint32_t colour; };
       const Place corners[] = {{0, 0, 0, 1, colour}, {200, 0, 0, 1, colour}, {0, 200, 0, 1, colour}};
       ASSERT_TRUE(context && context->IsOpen());
-      ASSERT_EQ(context->Send(host::D3dCommands().Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof corners[0]})
+      ASSERT_EQ(context->Send(host::D3dCommands()
+                                  .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof corners[0]})
                                   .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}),
-                              {.data = corners, .bytes = sizeof corners, .count = 3, .format = kFormat}), DD_OK);
-      ASSERT_EQ(screen->Blt(kPainted, *target, {0, 0, kPainted.right - kPainted.left, kPainted.bottom - kPainted.top}), DD_OK);
+                              {.data = corners, .bytes = sizeof corners, .count = 3, .format = kFormat}),
+                DD_OK);
+      ASSERT_EQ(screen->Blt(kPainted, *target, {0, 0, kPainted.right - kPainted.left, kPainted.bottom - kPainted.top}),
+                DD_OK);
     }
     static constexpr DWORD kFormat = D3DFVF_XYZRHW | D3DFVF_DIFFUSE;
     host::DirectDraw directDraw;
@@ -713,7 +772,8 @@ class AnyClientPrograms : public client::Desktop, public testing::WithParamInter
     const uint32_t bits = pdev->bitsPerPixel;
     Parts expected = {{kPainted, InBits(painted[head], bits)}};
     for (const auto& player : players)
-      for (uint32_t i = 0; i < kCells && player->head == head; ++i) expected.push_back({player->AreaOnHead(i), InBits(player->front[i], bits)});
+      for (uint32_t i = 0; i < kCells && player->head == head; ++i)
+        expected.push_back({player->AreaOnHead(i), InBits(player->front[i], bits)});
     return DifferenceOn(pdev, expected);
   }
   // Another program has one head's screen for a while, or both. Some processes end meanwhile.
@@ -738,7 +798,8 @@ class AnyClientPrograms : public client::Desktop, public testing::WithParamInter
         old[head] = std::move(next[head]);
         next[head] = std::make_unique<host::Display>(*session.driver, session.miniport.Device(head));
         const host::DisplayMode mode = kModes[random() % std::size(kModes)];
-        ASSERT_TRUE(next[head]->Enable(host::Mode(mode.width, mode.height, random() % 3 ? 32 : 16, 60, {LONG(head) * kSecondHead, 0})));
+        ASSERT_TRUE(next[head]->Enable(
+            host::Mode(mode.width, mode.height, random() % 3 ? 32 : 16, 60, {LONG(head) * kSecondHead, 0})));
         if (random() % 2) old[head].reset();
       } else {
         if (old[head] && random() % 2) std::swap(old[head], next[head]);

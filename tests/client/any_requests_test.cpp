@@ -28,7 +28,8 @@ class ClientRequests : public client::Desktop {
     Add(ClientDestroy());
     Add(ClientAttach());
     ClientCreateResource resource;
-    resource.description = {.flags = kResourceFront, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
+    resource.description = {
+        .flags = kResourceFront, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
     resource.resource = client::kFront;
     Add(resource);
     resource.description.flags = kResourceBack;
@@ -38,11 +39,18 @@ class ClientRequests : public client::Desktop {
     resource.description.format = client::kD24S8;
     resource.resource = client::kDepth;
     Add(resource);
-    resource.description = {.flags = kResourceMipmapped, .word = 1, .kind = kResourceCube, .format = client::kA8R8G8B8, .width = 16, .height = 16, .smallerLevels = 4};
+    resource.description = {.flags = kResourceMipmapped,
+                            .word = 1,
+                            .kind = kResourceCube,
+                            .format = client::kA8R8G8B8,
+                            .width = 16,
+                            .height = 16,
+                            .smallerLevels = 4};
     resource.resource = 4;
     resource.identity = 0;
     Add(resource);
-    resource.description = {.flags = kResourceSecondEye, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
+    resource.description = {
+        .flags = kResourceSecondEye, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
     resource.resource = 5;
     Add(resource);
     resource.description.flags = kResourceOverlay | kResourceSaved;
@@ -54,7 +62,12 @@ class ClientRequests : public client::Desktop {
     resource.description.flags = kResourceSecondFilm;
     resource.resource = 8;
     Add(resource);
-    resource.description = {.flags = kResourceLinear, .word = 1, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    resource.description = {.flags = kResourceLinear,
+                            .word = 1,
+                            .kind = kResourcePlain,
+                            .format = client::kA8R8G8B8,
+                            .width = 3000,
+                            .height = 7};
     resource.resource = 9;
     Add(resource);
     ClientSetStereoPair pair;
@@ -201,13 +214,28 @@ TEST_F(ClientRequests, AreAnsweredWhateverTheySay) {
     call.request[2] = random() % 64 ? program.client : random() % 64;
     for (uint32_t& word : call.request)
       if (word == reinterpret_cast<uint32_t>(memory[0])) word = reinterpret_cast<uint32_t>(own);
-    if (function == ClientPresent::kNumber || function == ClientSetContextWindow::kNumber) call.request[8] = program.Window();
+    if (function == ClientPresent::kNumber || function == ClientSetContextWindow::kNumber)
+      call.request[8] = program.Window();
     if (function == ClientCreateContext::kNumber) call.request[6] = program.Window();
-    const uint32_t kEdges[] = {0, 1, 2, 3, 4, 7, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, 0x10000, 0xDEADBEEF,
-                               programs[0].client, reinterpret_cast<uint32_t>(own), 1u << random() % 32, uint32_t(random())};
+    const uint32_t kEdges[] = {0,
+                               1,
+                               2,
+                               3,
+                               4,
+                               7,
+                               0x7FFFFFFF,
+                               0x80000000,
+                               0xFFFFFFFF,
+                               0xFFFFFFFE,
+                               0x10000,
+                               0xDEADBEEF,
+                               programs[0].client,
+                               reinterpret_cast<uint32_t>(own),
+                               1u << random() % 32,
+                               uint32_t(random())};
     for (uint32_t k = random() % 3; k; --k)
-      call.request[6 + random() % (call.request.size() > 6 ? call.request.size() - 6 : 1) - (call.request.size() == 6)] =
-          kEdges[random() % std::size(kEdges)];
+      call.request[6 + random() % (call.request.size() > 6 ? call.request.size() - 6 : 1) -
+                   (call.request.size() == 6)] = kEdges[random() % std::size(kEdges)];
     uint32_t reply[64] = {};
     EXPECT_EQ(program.Escape(kEscapeClient, call.request.size() * 4, call.request.data(), call.outputBytes, reply), 1u);
     if (function == ClientCreate::kNumber && !reply[0]) {

@@ -1,5 +1,5 @@
-// Sessions of two programs that work, but for a wrong word here and there. While the driver reads what they have written, other
-// threads of theirs change it.
+// Sessions of two programs that work, but for a wrong word here and there. While the driver reads what they have
+// written, other threads of theirs change it.
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
 #include "tests/client/liar.h"
@@ -59,7 +59,8 @@ class Bystander : public Program {
 
  private:
   static constexpr uint32_t kSurface = 9, kSide = 40, kBytes = 4096;
-  static constexpr ClientResourceDescription kDescription = {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide};
+  static constexpr ClientResourceDescription kDescription = {
+      .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide};
   const uint32_t* vertices_ = nullptr;
   uint32_t* pixels_ = nullptr;
 };

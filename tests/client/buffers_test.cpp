@@ -1,4 +1,5 @@
-// Linear buffers of programs: bytes one behind the other, which the engine reads as textures and computes out of others.
+// Linear buffers of programs: bytes one behind the other, which the engine reads as textures and computes out of
+// others.
 #include <algorithm>
 
 #include "tests/client/desktop.h"
@@ -13,13 +14,19 @@ class ClientBuffers : public client::Desktop {
   static constexpr uint32_t kL8 = 50, kR5G6B5 = 23, kTarget = 20, kFirst = 21, kSecond = 22;
 
   ClientBuffers()
-      : Desktop(200, 180, [](host::BoardProfile& profile) { profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap; }) {}
+      : Desktop(200, 180,
+                [](host::BoardProfile& profile) { profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap; }) {
+  }
 
-  static uint32_t Make(Program& program, uint32_t resource, uint32_t format, uint32_t width, uint32_t height = 1, uint32_t flags = 0) {
-    return program.Make(resource, {.flags = kResourceLinear | flags, .kind = kResourcePlain, .format = format, .width = width, .height = height});
+  static uint32_t Make(Program& program, uint32_t resource, uint32_t format, uint32_t width, uint32_t height = 1,
+                       uint32_t flags = 0) {
+    return program.Make(
+        resource,
+        {.flags = kResourceLinear | flags, .kind = kResourcePlain, .format = format, .width = width, .height = height});
   }
   // The program's own access to all of it.
-  static std::vector<uint8_t> Bytes(Program& program, uint32_t resource, uint32_t count, const std::vector<uint8_t>* write = nullptr) {
+  static std::vector<uint8_t> Bytes(Program& program, uint32_t resource, uint32_t count,
+                                    const std::vector<uint8_t>* write = nullptr) {
     ClientLockResource request;
     request.resource = resource;
     ClientLockReply reply = {};
@@ -88,7 +95,8 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
       const std::vector<uint8_t> source = Some(bytes, 77 + 12 * k);
       Bytes(program, kFirst + k, bytes, &source);
       for (uint32_t i = 0; i < bytes; ++i)
-        expected[i] = static_cast<uint8_t>(std::clamp(expected[i] + (test.subtracts && k ? -source[i] : source[i]), 0, 255));
+        expected[i] =
+            static_cast<uint8_t>(std::clamp(expected[i] + (test.subtracts && k ? -source[i] : source[i]), 0, 255));
       Add(commands, k, kFirst + k);
       // Filters find whole texels, too.
       const uint32_t filter = bytes < 100000 ? D3DTEXF_LINEAR : D3DTEXF_POINT;
@@ -105,12 +113,14 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
     }
     commands.State(kStatePixelShaderOn, test.subtracts);
     commands.Stage(test.sources, D3DTSS_COLOROP, D3DTOP_DISABLE).Render(D3DRS_ALPHABLENDENABLE, test.blends);
-    for (const ClientState factor : {kStateSourceBlend, kStateSourceBlendAlpha, kStateDestinationBlend, kStateDestinationBlendAlpha})
+    for (const ClientState factor :
+         {kStateSourceBlend, kStateSourceBlendAlpha, kStateDestinationBlend, kStateDestinationBlendAlpha})
       commands.State(factor, D3DBLEND_ONE);
     ASSERT_EQ(program.Send(commands.Packet(kPacketFills, 1, ClientFill{kTarget, 0, 0})), 0u);
     const std::vector<uint8_t> made = Bytes(program, kTarget, bytes);
     const auto wrong = std::mismatch(made.begin(), made.end(), expected.begin());
-    EXPECT_TRUE(made == expected) << wrong.first - made.begin() << ": " << int(*wrong.first) << ", " << int(*wrong.second);
+    EXPECT_TRUE(made == expected) << wrong.first - made.begin() << ": " << int(*wrong.first) << ", "
+                                  << int(*wrong.second);
     for (uint32_t k = 0; k <= test.sources; ++k) Destroy(program, kTarget + k);
   }
 }
@@ -144,12 +154,17 @@ TEST_F(ClientBuffers, AreTexturesAndTargets) {
   const std::vector<uint8_t> source = Some(4 * kWide * 128, 5);
   Bytes(program, kFirst, source.size(), &source);
   struct Corner { float x, y, z, w, s, t; };
-  constexpr Corner kQuad[] = {{0, 0, 0, 1, 0, 0}, {kSide, 0, 0, 1, kRight, 0}, {kSide, kSide / 2, 0, 1, kRight, kBottom}, {0, kSide / 2, 0, 1, 0, kBottom}};
+  constexpr Corner kQuad[] = {{0, 0, 0, 1, 0, 0},
+                              {kSide, 0, 0, 1, kRight, 0},
+                              {kSide, kSide / 2, 0, 1, kRight, kBottom},
+                              {0, kSide / 2, 0, 1, 0, kBottom}};
   GlCommands commands;
   Add(commands.Drawables(kTarget, 0).Render(D3DRS_CULLMODE, D3DCULL_NONE), 0, kFirst);
   // A fill in between changes nothing for draws.
   commands.Packet(kPacketFills, 1, ClientFill{kTarget, 0, 0}).Clear(D3DCLEAR_TARGET, 0x40404040, {0, 0, kSide, kSide});
-  ASSERT_EQ(program.Send(commands.Vertices(host::kGlQuads, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlCoordinates), kQuad, 4)), 0u);
+  ASSERT_EQ(program.Send(commands.Vertices(
+                host::kGlQuads, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlCoordinates), kQuad, 4)),
+            0u);
   std::vector<uint8_t> expected(kBytes, 0x40);
   for (uint32_t y = 0; y < kSide / 2; ++y) std::copy_n(&source[4 * kWide * y], 4 * kSide, &expected[4 * kSide * y]);
   EXPECT_TRUE(Bytes(program, kTarget, kBytes) == expected);
@@ -206,7 +221,8 @@ TEST_F(ClientBuffers, HaveEnds) {
     Bytes(program, kSources + i, kSizes[i], &source);
   }
   ASSERT_EQ(program.MakeTexture(kFirst, 8, std::vector<uint32_t>(64, 0x07070707)), 0u);
-  ASSERT_EQ(program.Make(kSecond, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 30, .height = 20}), 0u);
+  ASSERT_EQ(program.Make(kSecond, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 30, .height = 20}),
+            0u);
   for (const uint32_t size : {kRecords, kRecords + 1, kRecords + 2, kSecond})
     for (const uint32_t target : {kRecords, kRecords + 1, kRecords + 2, kSecond})
       for (const uint32_t source : {kSources, kSources + 1, kSources + 2, kFirst}) {
@@ -265,8 +281,13 @@ TEST_F(ClientBuffers, OutliveTheMode) {
   constexpr uint32_t kBytes = 30000;
   Program program(session, {10, 10, 60, 60});
   program.Open(width, height);
-  const ClientResourceDescription shared = {
-      .flags = kResourceLinear, .word = 1, .kind = kResourcePlain, .format = kL8, .width = 100, .height = 10, .depth = 30};
+  const ClientResourceDescription shared = {.flags = kResourceLinear,
+                                            .word = 1,
+                                            .kind = kResourcePlain,
+                                            .format = kL8,
+                                            .width = 100,
+                                            .height = 10,
+                                            .depth = 30};
   const std::vector<uint8_t> source = Some(kBytes, 21);
   for (const uint32_t resource : {kTarget, kFirst}) ASSERT_EQ(program.Make(resource, shared), 0u);
   Bytes(program, kFirst, kBytes, &source);

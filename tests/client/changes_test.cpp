@@ -15,7 +15,10 @@ constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
 // As a strip; colours of vertices have red in their lowest byte.
 std::vector<Corner> Square(float x, float y, uint32_t colour) {
   const uint32_t turned = 0xFF000000 | (colour & 255) << 16 | (colour & 0xFF00) | colour >> 16;
-  return {{x, y, 0.5f, 1, turned}, {x + 20, y, 0.5f, 1, turned}, {x, y + 20, 0.5f, 1, turned}, {x + 20, y + 20, 0.5f, 1, turned}};
+  return {{x, y, 0.5f, 1, turned},
+          {x + 20, y, 0.5f, 1, turned},
+          {x, y + 20, 0.5f, 1, turned},
+          {x + 20, y + 20, 0.5f, 1, turned}};
 }
 
 class ClientChanges : public client::ProgramDesktop {
@@ -37,14 +40,20 @@ class ClientChanges : public client::ProgramDesktop {
     return program->Ask(request);
   }
   static GlCommands Begin() {
-    return GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 80}).Render(D3DRS_CULLMODE, D3DCULL_NONE)
-        .Render(D3DRS_ZENABLE, 0).Packet(kPacketVertexInput, 1, kFlat);
+    return GlCommands()
+        .Drawables(client::kBack, client::kDepth)
+        .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 80})
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 0)
+        .Packet(kPacketVertexInput, 1, kFlat);
   }
   static GlCommands DrawStream(uint32_t stream) {
     return GlCommands().Packet(kPacketStreams, 1, 0u, stream, kStride, 0u).Append(Draw());
   }
   static GlCommands Draw() {
-    return GlCommands().Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlTriangleStrip, 0, 0, 0}, ClientRange{0, kCorners, 0, kCorners});
+    return GlCommands().Packet(kPacketRangeDraws, 1,
+                               ClientRangeDraw{kRangeOfVertices, 4, host::kGlTriangleStrip, 0, 0, 0},
+                               ClientRange{0, kCorners, 0, kCorners});
   }
   // With one of the two things that calls may forbid.
   uint32_t SendWithout(const GlCommands& commands, uint32_t ClientExecute::* what) {
@@ -72,8 +81,13 @@ class ClientChanges : public client::ProgramDesktop {
 TEST_F(ClientChanges, OfStreamsLeaveEarlierDrawsAlone) {
   ASSERT_EQ(MakeStream(1, Square(0, 0, kRed)), 0u);
   const std::vector<Corner> second = Square(30, 0, kGreen), third = Square(60, 0, kBlue);
-  const auto upload = [](const std::vector<Corner>& corners) { return GlCommands().Packet(kPacketUploadStream, 1, 1u, kCorners * kStride, corners); };
-  ASSERT_EQ(program->Send(Begin().Append(DrawStream(1)).Append(upload(second)).Append(Draw()).Append(upload(third)).Append(Draw())), 0u);
+  const auto upload = [](const std::vector<Corner>& corners) {
+    return GlCommands().Packet(kPacketUploadStream, 1, 1u, kCorners * kStride, corners);
+  };
+  ASSERT_EQ(
+      program->Send(
+          Begin().Append(DrawStream(1)).Append(upload(second)).Append(Draw()).Append(upload(third)).Append(Draw())),
+      0u);
   EXPECT_EQ(Shown({{{0, 0, 20, 20}, kRed}, {{30, 0, 50, 20}, kGreen}, {{60, 0, 80, 20}, kBlue}}), "");
 
   // What an upload leaves out stays, too: here the lower corners.
@@ -107,11 +121,15 @@ TEST_F(ClientChanges, OfTexturesLeaveEarlierDrawsAlone) {
   upload.destination = kTexture;
   upload.box = {0, 0, 0, LONG(kSide), LONG(kSide), 1};
   const auto draw = [&](float x) {
-    const Textured corners[] = {{x, 0, 0.5f, 1, 0, 0}, {x + 20, 0, 0.5f, 1, 1, 0}, {x, 20, 0.5f, 1, 0, 1}, {x + 20, 20, 0.5f, 1, 1, 1}};
+    const Textured corners[] = {
+        {x, 0, 0.5f, 1, 0, 0}, {x + 20, 0, 0.5f, 1, 1, 0}, {x, 20, 0.5f, 1, 0, 1}, {x + 20, 20, 0.5f, 1, 1, 1}};
     return GlCommands().Vertices(host::kGlTriangleStrip, kInput, corners, 4);
   };
   const GlCommands change = GlCommands().Packet(kPacketUploads, 1, upload);
-  GlCommands commands = Begin().Sampler(0, kSamplerTexture, kTexture).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
+  GlCommands commands = Begin()
+                            .Sampler(0, kSamplerTexture, kTexture)
+                            .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+                            .Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
   ASSERT_EQ(program->Send(commands.Append(draw(0)).Append(change).Append(draw(30))), 0u);
   EXPECT_EQ(Shown({{{0, 0, 20, 20}, kRed}, {{30, 0, 50, 20}, kGreen}}), "");
 
@@ -135,7 +153,8 @@ TEST_F(ClientChanges, OfStreamsReachBothContexts) {
   ASSERT_EQ(program->Ask(request), 0u);
   ASSERT_EQ(MakeStream(1, Square(0, 0, kRed)), 0u);
   const auto select = [](uint32_t key) { return GlCommands().Packet(kPacketSelectContext, 1, key); };
-  ASSERT_EQ(program->Send(Begin().Append(select(kSecond)).Append(Begin()).Append(DrawStream(1)).Append(select(kFirst))), 0u);
+  ASSERT_EQ(program->Send(Begin().Append(select(kSecond)).Append(Begin()).Append(DrawStream(1)).Append(select(kFirst))),
+            0u);
   ClientUploadStream upload;
   upload.stream = 1;
   upload.size = kCorners * kStride;
@@ -163,7 +182,9 @@ TEST_F(ClientChanges, TakeBuffersFromAllStreams) {
   make(10, Square(0, 0, kRed));
   make(20, Square(30, 0, kGreen));
   // The later one is what the context draws with; the first stays bound to its stream.
-  ASSERT_EQ(program->Send(Begin().Packet(kPacketStreams, 2, 0u, 10u, kStride, ~0u, 1u, 20u, kStride, ~0u).Append(Draw())), 0u);
+  ASSERT_EQ(
+      program->Send(Begin().Packet(kPacketStreams, 2, 0u, 10u, kStride, ~0u, 1u, 20u, kStride, ~0u).Append(Draw())),
+      0u);
   EXPECT_EQ(Shown({{{0, 0, 20, 20}, kRed}}), "");
   ClientDestroyBuffer destroy;
   destroy.buffer = 10;
@@ -183,9 +204,13 @@ TEST_F(ClientChanges, AreToldOnceTheyMayBe) {
   const uint32_t commands[] = {0xCF000001, 0, kCorners, 2, 0x21212425, 76, reply.slotDeviceAddress};
   std::memcpy(reinterpret_cast<void*>(pages.address + 1024), commands, sizeof commands);
   const uint32_t start = pages.deviceAddress + 1024, end = start + sizeof commands;
-  const GlCommands ranges = GlCommands().Packet(kPacketStreams, 1, 0u, 10u, kStride, ~0u)
-                                .Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlTriangleStrip, start, end, start, end, 0});
-  ASSERT_EQ(SendWithout(Begin().Vertices(host::kGlTriangleStrip, kFlat, square.data(), 4, 75), &ClientExecute::mayPresent), 0u);
+  const GlCommands ranges =
+      GlCommands()
+          .Packet(kPacketStreams, 1, 0u, 10u, kStride, ~0u)
+          .Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlTriangleStrip, start, end, start, end, 0});
+  ASSERT_EQ(
+      SendWithout(Begin().Vertices(host::kGlTriangleStrip, kFlat, square.data(), 4, 75), &ClientExecute::mayPresent),
+      0u);
   ASSERT_EQ(SendWithout(ranges, &ClientExecute::mayPresent), 0u);
   EXPECT_EQ(Shown({{{0, 0, 20, 20}, kRed}}), "");
   EXPECT_EQ(*slot, 0u);
@@ -249,7 +274,8 @@ TEST_F(ClientChanges, ReachTheBorderOfTextures) {
     for (uint32_t x = 0; x < kSide; ++x) {
       // The engine has the first of them behind the last.
       const uint32_t column = (x + kSide - 1) % kSide, row = (y + kSide - 1) % kSide;
-      EXPECT_EQ(reinterpret_cast<const uint32_t*>(reply.address + row * reply.pitch)[column], expected[y][x]) << x << ", " << y;
+      EXPECT_EQ(reinterpret_cast<const uint32_t*>(reply.address + row * reply.pitch)[column], expected[y][x])
+          << x << ", " << y;
     }
 }
 
@@ -276,39 +302,49 @@ TEST_F(ClientChanges, OfVerticesAreSeenInAllPartsOfAWindow) {
   std::vector<Corner> upper = Square(10, 0, kRed), lower = Square(10, 30, kGreen);
   for (std::vector<Corner>* each : {&upper, &lower}) (*each)[1].x = (*each)[3].x = 60;
   GlCommands commands = Begin().Drawables(client::kFront, client::kDepth);
-  const auto record = [](const std::vector<Corner>& corners) { return std::pair(ClientVertices{host::kGlTriangleStrip, kFlat, kCorners, 0, 0, 0}, corners); };
+  const auto record = [](const std::vector<Corner>& corners) {
+    return std::pair(ClientVertices{host::kGlTriangleStrip, kFlat, kCorners, 0, 0, 0}, corners);
+  };
   const auto first = record(upper), second = record(lower);
   commands.Packet(kPacketVertices, 2, first.first, first.second, second.first, second.second);
   ASSERT_EQ(program->Send(commands), 0u);
-  EXPECT_EQ(Difference({{{20, 10, 40, 30}, kRed}, {{50, 10, 70, 30}, kRed}, {{20, 40, 40, 60}, kGreen}, {{50, 40, 70, 60}, kGreen}}), "");
+  EXPECT_EQ(
+      Difference(
+          {{{20, 10, 40, 30}, kRed}, {{50, 10, 70, 30}, kRed}, {{20, 40, 40, 60}, kGreen}, {{50, 40, 70, 60}, kGreen}}),
+      "");
 }
 
 // A pointer that the engine draws stays above what changes, and doesn't spoil it. Who watches the window hears of it.
 TEST_F(ClientChanges, LieBelowThePointer) {
   constexpr RECTL kAll = {0, 0, 100, 80};
   const auto clearBack = [&](uint32_t colour) { return program->Send(Begin().Clear(D3DCLEAR_TARGET, colour, kAll)); };
-  const struct { const char* name; std::function<uint32_t(uint32_t colour)> draw; } ways[] = {
+  const struct { const char* name; std::function<uint32_t(uint32_t colour)> draw;
+  } ways[] = {
       {"a frame", [&](uint32_t colour) { return clearBack(colour) | program->Present(100, 80); }},
-      {"a clear that fills another buffer", [&](uint32_t colour) {
-        return program->Send(Begin().Packet(kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, 0, 1, 0, kAll, colour, {}, client::kFront}));
-      }},
-      {"a copy", [&](uint32_t colour) {
-        ClientTextureUpload copy = {};
-        copy.buffer = ~0u;
-        copy.source = client::kBack;
-        copy.destination = client::kFront;
-        return clearBack(colour) | program->Send(GlCommands().Packet(kPacketUploads, 1, copy));
-      }},
-      {"a lock", [&](uint32_t colour) {
-        ClientLockResource lock;
-        ClientUnlockResource unlock;
-        lock.resource = unlock.resource = client::kFront;
-        ClientLockReply reply = {};
-        const uint32_t status = program->Ask(lock, &reply);
-        for (LONG y = kArea.top; !status && y < kArea.bottom; ++y)
-          std::fill_n(reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch) + kArea.left, 100, colour);
-        return status | program->Ask(unlock);
-      }},
+      {"a clear that fills another buffer",
+       [&](uint32_t colour) {
+         return program->Send(Begin().Packet(
+             kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, 0, 1, 0, kAll, colour, {}, client::kFront}));
+       }},
+      {"a copy",
+       [&](uint32_t colour) {
+         ClientTextureUpload copy = {};
+         copy.buffer = ~0u;
+         copy.source = client::kBack;
+         copy.destination = client::kFront;
+         return clearBack(colour) | program->Send(GlCommands().Packet(kPacketUploads, 1, copy));
+       }},
+      {"a lock",
+       [&](uint32_t colour) {
+         ClientLockResource lock;
+         ClientUnlockResource unlock;
+         lock.resource = unlock.resource = client::kFront;
+         ClientLockReply reply = {};
+         const uint32_t status = program->Ask(lock, &reply);
+         for (LONG y = kArea.top; !status && y < kArea.bottom; ++y)
+           std::fill_n(reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch) + kArea.left, 100, colour);
+         return status | program->Ask(unlock);
+       }},
   };
   constexpr uint32_t kDamage = 3;
   const HANDLE event = program->process.CreateEvent();
@@ -317,7 +353,8 @@ TEST_F(ClientChanges, LieBelowThePointer) {
   SURFOBJ* desktop = session.heads[0]->Surface();
   host::Bitmap black(70, 32, BMF_1BPP);  // too wide for the heads
   std::fill_n(black.Bytes(), black->cjBits, 0);
-  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
   const auto shown = [&] { return Pixels(session.Pdev())[25 * width + 25] & 0xFFFFFF; };
   for (const auto& way : ways)
     for (const uint32_t colour : {kRed, kBlue}) {
@@ -355,7 +392,8 @@ TEST_F(ClientChanges, ScrollInParts) {
     const std::vector<uint32_t> after = Pixels(session.Pdev());
     for (LONG y = 10; y < 90; ++y)
       for (LONG x = 10; x < 110; ++x)
-        ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x]) << x << ", " << y << ": " << listed;
+        ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x])
+            << x << ", " << y << ": " << listed;
   }
 }
 
@@ -369,10 +407,13 @@ TEST_F(ClientChanges, WaitForFlips) {
     return program->Ask(request);
   };
   const auto clear = [&](uint32_t resource, uint32_t colour) {
-    return program->Send(GlCommands().Drawables(resource, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 120, 100}));
+    return program->Send(
+        GlCommands().Drawables(resource, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 120, 100}));
   };
   for (const uint32_t resource : {kOne, kOther}) {
-    ASSERT_EQ(program->Make(resource, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+    ASSERT_EQ(program->Make(resource,
+                            {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}),
+              0u);
     ASSERT_EQ(clear(resource, resource == kOne ? kRed : kGreen), 0u);
     ASSERT_EQ(flip(resource), 0u);
     if (resource == kOne) session.board.Blank(0);

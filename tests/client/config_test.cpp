@@ -12,8 +12,8 @@ class ClientConfig : public client::Desktop {
 
 TEST_F(ClientConfig, TellsHowFarVerticesMayLie) {
   struct Case { uint32_t isOn, antialiasing; float across, down; };
-  for (const Case& c : {Case{1, 0, 8160, 8160}, Case{0, 0, 0, 0}, Case{1, 0x51, 4080, 4080}, Case{1, 0xC2000051, 5440, 2040},
-                        Case{1, 0xC2000053, 8160, 8160}}) {
+  for (const Case& c : {Case{1, 0, 8160, 8160}, Case{0, 0, 0, 0}, Case{1, 0x51, 4080, 4080},
+                        Case{1, 0xC2000051, 5440, 2040}, Case{1, 0xC2000053, 8160, 8160}}) {
     SCOPED_TRACE(testing::Message() << std::hex << c.antialiasing);
     session.DisableHead(0);
     session.miniport.SetOption("3D.GuardBandClipping", c.isOn);

@@ -24,8 +24,8 @@ class Desktop : public testing::Test {
   }
   void SetUp() override { ASSERT_TRUE(session.Load() && EnableDevice()); }
   bool EnableDevice(uint32_t head = 0, POINTL origin = {0, 0}) {
-    return session.EnableHead(head, host::Mode(width, height, 32, 60, origin)) && session.heads[head]->EnableSurface() &&
-           session.heads[head]->EnableDirectDraw();
+    return session.EnableHead(head, host::Mode(width, height, 32, 60, origin)) &&
+           session.heads[head]->EnableSurface() && session.heads[head]->EnableDirectDraw();
   }
   void TearDown() override {
     session.Unload();
@@ -36,12 +36,14 @@ class Desktop : public testing::Test {
   std::vector<uint32_t> Pixels(const CPdev* pdev) {
     session.board.Run();
     const CDevSurface& surface = pdev->draw2d->primary;
-    return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0, 0,
-                                    width, height);
+    return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth},
+                                    0, 0, width, height);
   }
   // Where it isn't what the list says; the last rectangle that holds a pixel counts.
   using Parts = std::vector<std::pair<RECTL, uint32_t>>;
-  std::string Difference(const Parts& expected, uint32_t head = 0) { return DifferenceOn(session.Pdev(head), expected); }
+  std::string Difference(const Parts& expected, uint32_t head = 0) {
+    return DifferenceOn(session.Pdev(head), expected);
+  }
   std::string DifferenceOn(const CPdev* pdev, const Parts& expected) { return DifferenceIn(Pixels(pdev), expected); }
   std::string DifferenceIn(const std::vector<uint32_t>& pixels, const Parts& expected) const {
     for (LONG y = 0; y < LONG(height); ++y)
@@ -51,7 +53,8 @@ class Desktop : public testing::Test {
           if (x >= r.left && x < r.right && y >= r.top && y < r.bottom) colour = c;
         const uint32_t pixel = pixels[y * width + x] & 0xFFFFFF;
         if (pixel != colour)
-          return (std::ostringstream() << x << ", " << y << ": " << std::hex << pixel << " in place of " << colour).str();
+          return (std::ostringstream() << x << ", " << y << ": " << std::hex << pixel << " in place of " << colour)
+              .str();
       }
     return "";
   }

@@ -24,8 +24,8 @@ class ClientDraws : public client::Desktop {
     packet.insert(packet.end(), std::begin(kFlat.words), std::end(kFlat.words));
     packet.insert(packet.end(), {uint32_t(corners.size()), 0, 0, 0});
     for (const Corner& corner : corners)
-      for (const uint32_t word : {std::bit_cast<uint32_t>(corner.x), std::bit_cast<uint32_t>(corner.y), std::bit_cast<uint32_t>(0.5f),
-                                  std::bit_cast<uint32_t>(1.0f), colour})
+      for (const uint32_t word : {std::bit_cast<uint32_t>(corner.x), std::bit_cast<uint32_t>(corner.y),
+                                  std::bit_cast<uint32_t>(0.5f), std::bit_cast<uint32_t>(1.0f), colour})
         packet.push_back(word);
     return packet;
   }
@@ -38,7 +38,8 @@ TEST_F(ClientDraws, LandInTheirWindows) {
   program.Open(width, height);
   std::vector<uint32_t> packets = Program::Clear(0x0000FF, {0, 0, 100, 100});
   // The colour's bytes are red, green, blue, alpha.
-  for (const uint32_t word : Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}, {60, 50}})) packets.push_back(word);
+  for (const uint32_t word : Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}, {60, 50}}))
+    packets.push_back(word);
   ASSERT_EQ(program.Send(packets), 0u);
   ASSERT_EQ(program.Present(100, 100), 0u);
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
@@ -56,14 +57,19 @@ TEST_F(ClientDraws, LandInAllTheirBuffers) {
     for (const uint32_t first : {client::kFront, client::kBack}) {
       SCOPED_TRACE(testing::Message() << "less " << isLess << ", first " << first);
       host::GlCommands commands;
-      commands.Packet(kPacketDrawables, 1, 2u, first, client::kDepth, client::kFront + client::kBack - first, client::kDepth);
-      commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kBlue, {0, 0, 100, 100}, isLess).Render(D3DRS_CULLMODE, D3DCULL_NONE);
-      commands.Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, isLess ? D3DCMP_LESS : D3DCMP_GREATER);
+      commands.Packet(kPacketDrawables, 1, 2u, first, client::kDepth, client::kFront + client::kBack - first,
+                      client::kDepth);
+      commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kBlue, {0, 0, 100, 100}, isLess)
+          .Render(D3DRS_CULLMODE, D3DCULL_NONE);
+      commands.Render(D3DRS_ZENABLE, 1)
+          .Render(D3DRS_ZWRITEENABLE, 1)
+          .Render(D3DRS_ZFUNC, isLess ? D3DCMP_LESS : D3DCMP_GREATER);
       // The first square hides a part of the second. The colour's bytes are red, green, blue, alpha.
       std::vector<Place> squares;
       for (const float left : {10.0f, 30.0f})
         for (const auto& [x, y] : {Corner{0, 0}, {40, 0}, {40, 30}, {0, 30}})
-          squares.push_back({left + x, 20 + y, (left < 20) == isLess ? 0.25f : 0.75f, 1, left < 20 ? 0xFF0000FF : 0xFF00FF00});
+          squares.push_back(
+              {left + x, 20 + y, (left < 20) == isLess ? 0.25f : 0.75f, 1, left < 20 ? 0xFF0000FF : 0xFF00FF00});
       commands.Vertices(host::kGlQuads, kFlat, squares.data(), squares.size());
       ASSERT_EQ(program.Send(commands), 0u);
       const Parts expected = {{kArea, kBlue}, {{70, 50, 110, 80}, kGreen}, {{50, 50, 90, 80}, kRed}, {kCover, 0}};
@@ -78,7 +84,8 @@ TEST_F(ClientDraws, CloseTheirLoops) {
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
   std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
-  packets.insert(packets.end(), {kPacketRenderStates, 3, D3DRS_ALPHABLENDENABLE, 1, D3DRS_SRCBLEND, D3DBLEND_ONE, D3DRS_DESTBLEND, D3DBLEND_ONE});
+  packets.insert(packets.end(), {kPacketRenderStates, 3, D3DRS_ALPHABLENDENABLE, 1, D3DRS_SRCBLEND, D3DBLEND_ONE,
+                                 D3DRS_DESTBLEND, D3DBLEND_ONE});
   for (const uint32_t word : Vertices(kLineLoop, 0xFF000040, {{10, 20}, {60, 20}})) packets.push_back(word);
   ASSERT_EQ(program.Send(packets), 0u);
   ASSERT_EQ(program.Present(100, 100), 0u);
@@ -116,7 +123,8 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     const uint32_t later[] = {0xCF000001, 1, 1 + kCount, 2, 0x21211000, 0, kStride};
     std::memcpy(memory[kind] + kCommands + 64, later, sizeof later);
     for (const uint32_t half : {0u, 1u}) {
-      const uint32_t triangle[] = {0xCF000001, 1 + half, 4 + half, 2, 0x21211000, device[kind] | (kind == kBufferInPages ? 3 : 2), kStride};
+      const uint32_t triangle[] = {
+          0xCF000001, 1 + half, 4 + half, 2, 0x21211000, device[kind] | (kind == kBufferInPages ? 3 : 2), kStride};
       std::memcpy(memory[kind] + kCommands + 128 + 32 * half, triangle, sizeof triangle);
     }
   }
@@ -125,7 +133,8 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     std::memcpy(copy, data, bytes);
     return reinterpret_cast<uint32_t>(copy);
   };
-  for (const auto& [stream, data] : {std::pair{1u, user(strip.data(), kBytes)}, std::pair{2u, user(order, sizeof order)}}) {
+  for (const auto& [stream, data] :
+       {std::pair{1u, user(strip.data(), kBytes)}, std::pair{2u, user(order, sizeof order)}}) {
     ClientCreateStream request;
     request.stream = stream;
     request.size = stream == 1 ? kBytes : sizeof order;
@@ -170,7 +179,8 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
                                  base + kIndices, base + kIndices + 16, base + kIndices, base + kIndices + 16};
   };
   const auto commands = [&](uint32_t base) {
-    return std::vector<uint32_t>{kPacketOffsetRanges, 1, kStrip, base + kCommands, base + kCommands + 12, kStride, 0, 0, 0, 0};
+    return std::vector<uint32_t>{
+        kPacketOffsetRanges, 1, kStrip, base + kCommands, base + kCommands + 12, kStride, 0, 0, 0, 0};
   };
   // Several draws in a packet, of half the strip each.
   std::vector<uint32_t> halves = Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}});
@@ -178,25 +188,30 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   halves[1] = 2;
   halves.insert(halves.end(), other.begin() + 2, other.end());
   const uint32_t triangles = device[kBufferInPages] + kCommands + 128;
-  const struct { const char* name; std::vector<uint32_t> packets; } roads[] = {
+  const struct { const char* name; std::vector<uint32_t> packets;
+  } roads[] = {
       {"two draws in the packet", halves},
-      {"two draws of ranges", buffer(kBufferInPages, {kPacketRangeDraws, 2, kRangeOfVertices, 4, kStrip, 0, 0, kStride, 0, 3, 0, 3,
-                                                      kRangeOfVertices, 4, kStrip, 0, 0, kStride, 1, 4, 1, 4})},
-      {"two runs of commands", buffer(kBufferInPages, {kPacketBufferRanges, 2, kStrip, triangles, triangles + 28, 0, 0, 0,
-                                                       kStrip, triangles + 32, triangles + 60, 0, 0, 0})},
+      {"two draws of ranges",
+       buffer(kBufferInPages, {kPacketRangeDraws, 2, kRangeOfVertices, 4, kStrip, 0,       0, kStride, 0, 3, 0, 3,
+                               kRangeOfVertices,  4, kStrip,           0, 0,      kStride, 1, 4,       1, 4})},
+      {"two runs of commands", buffer(kBufferInPages, {kPacketBufferRanges, 2, kStrip, triangles, triangles + 28, 0, 0,
+                                                       0, kStrip, triangles + 32, triangles + 60, 0, 0, 0})},
       {"vertices in the packet", all},
-      {"a stream with indices", {kPacketStreams, 1, 0, 1, kStride, 0, kPacketIndexedDraws, 1, 0, kCount, kStrip, 2, 4, 0}},
+      {"a stream with indices",
+       {kPacketStreams, 1, 0, 1, kStride, 0, kPacketIndexedDraws, 1, 0, kCount, kStrip, 2, 4, 0}},
       {"ranges in video memory", buffer(kBufferInVideoMemory, ranges)},
       {"ranges in pages", buffer(kBufferInPages, ranges)},
       {"ranges in own memory", buffer(kBufferOfClient, ranges)},
       {"indices in pages", buffer(kBufferInPages, indices(device[kBufferInPages]))},
       {"indices in own memory", buffer(kBufferOfClient, indices(reinterpret_cast<uint32_t>(memory[kBufferOfClient])))},
-      {"commands in own memory", buffer(kBufferOfClient, {kPacketOffsetRanges, 1, kStrip, 0, 0, 0,
-                                                          reinterpret_cast<uint32_t>(memory[kBufferOfClient]) + kCommands,
-                                                          reinterpret_cast<uint32_t>(memory[kBufferOfClient]) + kCommands + 12, kStride, 0})},
+      {"commands in own memory",
+       buffer(kBufferOfClient,
+              {kPacketOffsetRanges, 1, kStrip, 0, 0, 0, reinterpret_cast<uint32_t>(memory[kBufferOfClient]) + kCommands,
+               reinterpret_cast<uint32_t>(memory[kBufferOfClient]) + kCommands + 12, kStride, 0})},
       {"commands in pages", buffer(kBufferInPages, commands(device[kBufferInPages]))},
-      {"commands with an end", buffer(kBufferInPages, {kPacketBufferRanges, 1, kStrip, device[kBufferInPages] + kCommands + 64,
-                                                       device[kBufferInPages] + kCommands + 92, 0, 0, 0})},
+      {"commands with an end",
+       buffer(kBufferInPages, {kPacketBufferRanges, 1, kStrip, device[kBufferInPages] + kCommands + 64,
+                               device[kBufferInPages] + kCommands + 92, 0, 0, 0})},
       {"a list", {kPacketLists, 1, 1, 0}},
       {"a list with indices", {kPacketLists, 1, 2, 0}},
       {"a list over a buffer", {kPacketLists, 1, 3, 0}},
@@ -250,7 +265,9 @@ TEST_F(ClientDraws, HaveTextures) {
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
   constexpr uint32_t kTexture = 7, kSide = 8;
-  ASSERT_EQ(program.Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+  ASSERT_EQ(
+      program.Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}),
+      0u);
   const ClientCreateBufferReply pages = program.MakePages(10, 4096);
   // Red, and a green half on the right that comes in a second upload.
   auto* texels = reinterpret_cast<uint32_t*>(pages.address);
@@ -261,19 +278,21 @@ TEST_F(ClientDraws, HaveTextures) {
       10, 0, pages.address + 2048, 0, 0, 0, 0, kTexture, kSide / 2, 0, 0, kSide, kSide, 1, 0, 0, 0, 1};
   for (const uint32_t word : Program::Clear(0x0000FF, {0, 0, 100, 100})) packets.push_back(word);
   packets.insert(packets.end(), {kPacketSamplerStates, 1, 14 << 16, kTexture});
-  packets.insert(packets.end(), {kPacketStageStates, 3, D3DTSS_COLOROP << 16, D3DTOP_MODULATE, D3DTSS_COLORARG1 << 16, D3DTA_TEXTURE,
-                                 D3DTSS_COLORARG2 << 16, D3DTA_DIFFUSE});
+  packets.insert(packets.end(), {kPacketStageStates, 3, D3DTSS_COLOROP << 16, D3DTOP_MODULATE, D3DTSS_COLORARG1 << 16,
+                                 D3DTA_TEXTURE, D3DTSS_COLORARG2 << 16, D3DTA_DIFFUSE});
   constexpr uint32_t kWithCoordinates = 0x822 | 2 << 16;
   packets.insert(packets.end(), {kPacketVertices, 1, kStrip, kWithCoordinates, 0, 0, ~0u, ~0u, ~0u, ~0u, 4, 0, 0, 0});
   for (const float y : {0.0f, 1.0f})
     for (const float x : {0.0f, 1.0f}) {
-      for (const float value : {10 + 40 * x, 20 + 40 * y, 0.5f, 1.0f}) packets.push_back(std::bit_cast<uint32_t>(value));
+      for (const float value : {10 + 40 * x, 20 + 40 * y, 0.5f, 1.0f})
+        packets.push_back(std::bit_cast<uint32_t>(value));
       packets.push_back(0xFFFFFFFF);
       for (const float value : {x, y}) packets.push_back(std::bit_cast<uint32_t>(value));
     }
   ASSERT_EQ(program.Send(packets), 0u);
   ASSERT_EQ(program.Present(100, 100), 0u);
-  EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 70, 90}, 0xFF0000}, {{70, 50, 90, 90}, 0x00FF00}}), "");
+  EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 70, 90}, 0xFF0000}, {{70, 50, 90, 90}, 0x00FF00}}),
+            "");
 }
 
 // Lists are drawn on the first of several buffers, also behind a clear of them all.
@@ -331,7 +350,8 @@ TEST_F(ClientDraws, HaveTheirReplaysColour) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0x00FF00}}), "");
 }
 
-// Vertices go through matrices, viewport and scissor, which count from the window, and are lit from where the viewer is.
+// Vertices go through matrices, viewport and scissor, which count from the window, and are lit from where the viewer
+// is.
 TEST_F(ClientDraws, AreTransformedLitAndCut) {
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
@@ -378,9 +398,12 @@ TEST_F(OlderClientDraws, RunWithTheirOwnPrograms) {
   program.Open(width, height);
   const ClientCreateBufferReply pages = program.MakePages(kBuffer, 4096);
   host::GlCommands commands;
-  commands.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, kLights * kWide, 20}).Viewport(0, 0, kLights * kWide, 20);
+  commands.Drawables(client::kBack, client::kDepth)
+      .Clear(D3DCLEAR_TARGET, 0, {0, 0, kLights * kWide, 20})
+      .Viewport(0, 0, kLights * kWide, 20);
   commands.Render(D3DRS_LIGHTING, 1).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
-  commands.Material(kFaceFront, {{1, 1, 1, 1}, {}, {}, {}, 1}).Packet(kPacketVertexInput, 1, host::GlInputOf(host::kGlPlace3 | host::kGlNormal));
+  commands.Material(kFaceFront, {{1, 1, 1, 1}, {}, {}, {}, 1})
+      .Packet(kPacketVertexInput, 1, host::GlInputOf(host::kGlPlace3 | host::kGlNormal));
   commands.Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u);
   D3DLIGHT7 light = {};
   light.dltType = D3DLIGHT_DIRECTIONAL;
@@ -398,7 +421,8 @@ TEST_F(OlderClientDraws, RunWithTheirOwnPrograms) {
     static_assert(sizeof draw == kCommandBytes);
     std::memcpy(reinterpret_cast<void*>(pages.address + kCommands + kCommandBytes * i), draw, sizeof draw);
     const uint32_t start = pages.deviceAddress + kCommands + kCommandBytes * i, end = start + kCommandBytes;
-    commands.Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlTriangleStrip, start, end, start, end, 0}).LightOn(i, false);
+    commands.Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlTriangleStrip, start, end, start, end, 0})
+        .LightOn(i, false);
     expected.push_back({{LONG(40 + i * kWide), 30, LONG(40 + (i + 1) * kWide), 50}, (kLights - i) * 0x100000});
   }
   ASSERT_EQ(program.Send(commands), 0u);
@@ -414,8 +438,10 @@ TEST_F(ClientDraws, HaveNoLinesInside) {
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
   std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
-  packets.insert(packets.end(), {kPacketRenderStates, 2, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DRS_CULLMODE, D3DCULL_NONE});
-  for (const uint32_t word : Vertices(kQuads, 0xFF0000FF, {{10, 10}, {50, 10}, {50, 50}, {10, 50}})) packets.push_back(word);
+  packets.insert(packets.end(),
+                 {kPacketRenderStates, 2, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DRS_CULLMODE, D3DCULL_NONE});
+  for (const uint32_t word : Vertices(kQuads, 0xFF0000FF, {{10, 10}, {50, 10}, {50, 50}, {10, 50}}))
+    packets.push_back(word);
   ASSERT_EQ(program.Send(packets), 0u);
   ASSERT_EQ(program.Present(100, 100), 0u);
   const std::vector<uint32_t> pixels = Pixels(session.Pdev());
@@ -545,7 +571,8 @@ TEST_F(ClientDraws, MayBeAnything) {
       {kPacketCopyPixels, 1, client::kBack, 0, 0, 8, 8, 0, own, 0, kPixelsBgra, 0, 0, 8, 8, 0, 0, 0, 0, 8, 1, 2, 0, 0},
   };
   std::minstd_rand random(1 + Given("SEED"));
-  constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 4, 7, 255, 4095, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, 0x40000000, 0x10000};
+  constexpr uint32_t kNumbers[] = {0,    1,          2,          3,          4,          7,          255,
+                                   4095, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, 0x40000000, 0x10000};
   uint32_t done = 0;
   for (uint32_t i = 0; i < rounds; ++i) {
     std::vector<uint32_t> call;

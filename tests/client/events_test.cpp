@@ -32,9 +32,16 @@ TEST_F(SleepingClients, WakeAtBlanksAndStores) {
     session.board.Blank(0);
     EXPECT_TRUE(IsTold(program, program.blankEvent));
 
-    struct Corner { float x, y, z, w; uint32_t colour; } corners[] = {{0, 0, 0, 1, 0}, {9, 0, 0, 1, 0}, {0, 9, 0, 1, 0}};
-    ASSERT_EQ(program.Send(GlCommands().Drawables(client::kBack, client::kDepth)
-                               .Vertices(host::kGlTriangles, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour), corners, 3, 77)), 0u);
+    struct Corner {
+      float x, y, z, w;
+      uint32_t colour;
+    } corners[] = {{0, 0, 0, 1, 0}, {9, 0, 0, 1, 0}, {0, 9, 0, 1, 0}};
+    ASSERT_EQ(program.Send(GlCommands()
+                               .Drawables(client::kBack, client::kDepth)
+                               .Vertices(host::kGlTriangles,
+                                         host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour),
+                                         corners, 3, 77)),
+              0u);
     EXPECT_FALSE(IsTold(program, program.writeEvent));
     session.board.Run();
     EXPECT_TRUE(IsTold(program, program.writeEvent));

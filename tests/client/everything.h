@@ -8,10 +8,12 @@
 
 namespace client {
 
-inline constexpr uint32_t kTexture = 10, kShared = 11, kFilm = 12, kEye = 13, kBytes = 14, kSum = 15, kScreen = 16, kStream = 1, kIndices = 2, kVideo = 1, kPages = 2, kOwn = 4, kCommands = 77, kList = 1;
+inline constexpr uint32_t kTexture = 10, kShared = 11, kFilm = 12, kEye = 13, kBytes = 14, kSum = 15, kScreen = 16,
+                          kStream = 1, kIndices = 2, kVideo = 1, kPages = 2, kOwn = 4, kCommands = 77, kList = 1;
 struct Corner { float x, y, z, w; uint32_t colour; };
 inline constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
-inline constexpr Corner kQuad[] = {{5, 5, 0.5f, 1, 0xFF0000FF}, {45, 5, 0.5f, 1, 0xFF00FF00}, {45, 35, 0.5f, 1, 0xFFFF0000}, {5, 35, 0.5f, 1, ~0u}};
+inline constexpr Corner kQuad[] = {
+    {5, 5, 0.5f, 1, 0xFF0000FF}, {45, 5, 0.5f, 1, 0xFF00FF00}, {45, 35, 0.5f, 1, 0xFFFF0000}, {5, 35, 0.5f, 1, ~0u}};
 inline constexpr uint32_t kStride = sizeof(Corner);
 
 using Step = std::function<uint32_t()>;
@@ -48,8 +50,10 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   };
   const auto send = [&program](const host::GlCommands& commands) { return program.Send(commands); };
   const auto range = [send](uint32_t name) {
-    return send(host::GlCommands().Packet(kPacketStreams, 1, 0u, name, kStride, ~0u)
-                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, name, 0}, ClientRange{0, 4, 0, 4}));
+    return send(host::GlCommands()
+                    .Packet(kPacketStreams, 1, 0u, name, kStride, ~0u)
+                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, name, 0},
+                            ClientRange{0, 4, 0, 4}));
   };
   const auto present = [&program] { return program.Present(50, 40); };
   Steps steps;
@@ -63,8 +67,15 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   const auto shared = std::make_shared<uint32_t>();  // its number
   add("shared texture", [=, &program] {
     ClientCreateResourceReply reply = {};
-    const uint32_t status = program.Make(kShared, {.flags = kResourceMipmapped, .word = 7, .kind = kResourceTexture, .format = client::kA8R8G8B8,
-                                                   .width = 32, .height = 32, .smallerLevels = 5}, &reply);
+    const uint32_t status = program.Make(kShared,
+                                         {.flags = kResourceMipmapped,
+                                          .word = 7,
+                                          .kind = kResourceTexture,
+                                          .format = client::kA8R8G8B8,
+                                          .width = 32,
+                                          .height = 32,
+                                          .smallerLevels = 5},
+                                         &reply);
     *shared = reply.identity;
     return status;
   });
@@ -85,8 +96,12 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     return program.Ask(request);
   });
   add("states", [=] {
-    return send(host::GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Packet(kPacketVertexInput, 1, kInput)
-                    .Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0x404040, {0, 0, 50, 40}).Sampler(0, kSamplerTexture, kTexture)
+    return send(host::GlCommands()
+                    .Drawables(client::kBack, client::kDepth)
+                    .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                    .Packet(kPacketVertexInput, 1, kInput)
+                    .Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0x404040, {0, 0, 50, 40})
+                    .Sampler(0, kSamplerTexture, kTexture)
                     .Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE));
   });
   add("vertices", [=] { return send(host::GlCommands().Vertices(host::kGlQuads, kInput, kQuad, 4, 1)); });
@@ -100,19 +115,29 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     CombinerProgramDesc description = {};
     description.stageCount = 1;
     description.stages[0].colour = {1, 4, 0, 1, {{16, 0, 0}, {16, 0, 0}, {255, 0, 0}}};
-    return send(host::GlCommands().Packet(kPacketCreatePixelShader, 1, 3u, description).State(kStatePixelShader, 3).State(kStatePixelShaderOn, 1)
-                    .Vertices(host::kGlQuads, kInput, kQuad, 4).State(kStatePixelShaderOn, 0));
+    return send(host::GlCommands()
+                    .Packet(kPacketCreatePixelShader, 1, 3u, description)
+                    .State(kStatePixelShader, 3)
+                    .State(kStatePixelShaderOn, 1)
+                    .Vertices(host::kGlQuads, kInput, kQuad, 4)
+                    .State(kStatePixelShaderOn, 0));
   });
   add("linear buffers", [&program] {
-    const ClientResourceDescription description = {.flags = kResourceLinear, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    const ClientResourceDescription description = {
+        .flags = kResourceLinear, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
     const uint32_t status = program.Make(kBytes, description);
     return status ? status : program.Make(kSum, description);
   });
   add("fill", [=] {
-    return send(host::GlCommands().Drawables(kSum, 0).Sampler(0, kSamplerTexture, kBytes).Packet(kPacketFills, 1, ClientFill{kSum, 0, 0})
-                    .Sampler(0, kSamplerTexture, kTexture).Drawables(client::kBack, client::kDepth));
+    return send(host::GlCommands()
+                    .Drawables(kSum, 0)
+                    .Sampler(0, kSamplerTexture, kBytes)
+                    .Packet(kPacketFills, 1, ClientFill{kSum, 0, 0})
+                    .Sampler(0, kSamplerTexture, kTexture)
+                    .Drawables(client::kBack, client::kDepth));
   });
-  // What a program writes for the engine is its own affair, but others may run it from elsewhere: any part of this does nothing.
+  // What a program writes for the engine is its own affair, but others may run it from elsewhere: any part of this does
+  // nothing.
   add("commands", [=, &program] {
     constexpr uint32_t kNothing = 1u << 24, kSize = 256;
     ClientCreateBuffer request;
@@ -133,7 +158,8 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   });
   add("lights", [=] {
     struct Lit { float x, y, z, nx, ny, nz; };
-    constexpr Lit kLit[] = {{-1, -1, 0.5f, 0, 0, 1}, {1, -1, 0.5f, 0, 0, 1}, {1, 1, 0.5f, 0, 0, 1}, {-1, 1, 0.5f, 0, 0, 1}};
+    constexpr Lit kLit[] = {
+        {-1, -1, 0.5f, 0, 0, 1}, {1, -1, 0.5f, 0, 0, 1}, {1, 1, 0.5f, 0, 0, 1}, {-1, 1, 0.5f, 0, 0, 1}};
     constexpr D3DMATRIX kSame = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     constexpr float kHalf[4] = {0.5f, 0.5f, 0.5f, 1}, kPlane[4] = {0, 0, 1, 1}, kWhole[2] = {0, 1}, kFactor[2] = {1, 0};
     D3DLIGHT7 sun = {};
@@ -179,10 +205,16 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     request.address = shader;
     if (const uint32_t status = program.Ask(request)) return status;
     constexpr float kConstants[4] = {1, 2, 3, 4};
-    return send(host::GlCommands().Packet(kPacketSetShader, 1, kShader).State(kStateShaderByHandle, 1).Packet(kPacketBindShader, 1, kTokens)
-                    .Packet(kPacketConstants, 1, 5u, 1u, kConstants).Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
-                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4})
-                    .State(kStateShaderByHandle, 0).Packet(kPacketDeleteShader, 1, kShader));
+    return send(host::GlCommands()
+                    .Packet(kPacketSetShader, 1, kShader)
+                    .State(kStateShaderByHandle, 1)
+                    .Packet(kPacketBindShader, 1, kTokens)
+                    .Packet(kPacketConstants, 1, 5u, 1u, kConstants)
+                    .Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
+                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                            ClientRange{0, 4, 0, 4})
+                    .State(kStateShaderByHandle, 0)
+                    .Packet(kPacketDeleteShader, 1, kShader));
   });
   add("pixel constants", [=] {
     constexpr float kFour[4] = {0.5f, 0.5f, 0.5f, 0.5f};
@@ -205,8 +237,11 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     copy.rowLength = 20;
     copy.isUpload = 1;
     copy.sizeCode = 2;
-    return send(host::GlCommands().Packet(kPacketUploads, 1, upload).Packet(kPacketCopyPixels, 1, copy)
-                    .Packet(kPacketUploadStream, 1, kStream, uint32_t{sizeof kQuad}, kQuad).Packet(kPacketSelectContext, 1, 0u));
+    return send(host::GlCommands()
+                    .Packet(kPacketUploads, 1, upload)
+                    .Packet(kPacketCopyPixels, 1, copy)
+                    .Packet(kPacketUploadStream, 1, kStream, uint32_t{sizeof kQuad}, kQuad)
+                    .Packet(kPacketSelectContext, 1, 0u));
   });
   add("stream's contents", [=, &program] {
     ClientUploadStream request;
@@ -224,7 +259,12 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     request.address = pixels;
     return program.Ask(request);
   });
-  add("window", [&program] { ClientSetContextWindow r; r.context = 1; r.window = program.Window(); return program.Ask(r); });
+  add("window", [&program] {
+    ClientSetContextWindow r;
+    r.context = 1;
+    r.window = program.Window();
+    return program.Ask(r);
+  });
   add("questions", [&program] {
     ClientQueryBusy busy;
     ClientWaitResource wait;
@@ -232,12 +272,14 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     ClientUnlockResource unlock;
     busy.resource = wait.resource = update.resource = kTexture;
     unlock.resource = kShared;
-    return program.Ask(ClientQueryState()) | program.Ask(ClientGetConfig()) | program.Ask(busy) | program.Ask(wait) | program.Ask(update) |
-           program.Ask(unlock) | program.Ask(ClientQueryPair()) | program.Ask(ClientEventSource256()) | program.Ask(ClientWaitIdle()) |
+    return program.Ask(ClientQueryState()) | program.Ask(ClientGetConfig()) | program.Ask(busy) | program.Ask(wait) |
+           program.Ask(update) | program.Ask(unlock) | program.Ask(ClientQueryPair()) |
+           program.Ask(ClientEventSource256()) | program.Ask(ClientWaitIdle()) |
            program.Ask(ClientQueryResolveFrags()) | program.Ask(ClientQueryHead());
   });
   add("flip", [=, &program] {
-    const uint32_t status = program.Make(kScreen, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height});
+    const uint32_t status =
+        program.Make(kScreen, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height});
     if (status) return status;
     ClientFlipResource request;
     request.resource = kScreen;
@@ -245,7 +287,13 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   });
   add("desktop", [&program] { ClientDestroyResource r; r.resource = kScreen; return program.Ask(r); });
   add("present", present);
-  add("frame", [&program] { ClientSwap r; r.context = 1; r.resource = client::kBack; r.window = program.Window(); return program.Ask(r); });
+  add("frame", [&program] {
+    ClientSwap r;
+    r.context = 1;
+    r.resource = client::kBack;
+    r.window = program.Window();
+    return program.Ask(r);
+  });
   add("copy", [=, &program] {
     ClientCopyPixels request;
     request.copy.resource = client::kBack;
@@ -257,20 +305,38 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     return program.Ask(request);
   });
   add("film", [=, &program] {
-    return program.Make(kFilm, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
+    return program.Make(kFilm, {.flags = kResourceOverlay,
+                                .kind = kResourcePlain,
+                                .format = client::kA8R8G8B8,
+                                .width = width,
+                                .height = height + 2});
   });
   add("second eye", [=, &program] {
-    return program.Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
+    return program.Make(kEye, {.flags = kResourceSecondEye,
+                               .kind = kResourcePlain,
+                               .format = client::kA8R8G8B8,
+                               .width = width,
+                               .height = height + 2});
   });
   add("pair", [&program] { ClientSetStereoPair r; r.left = client::kFront; r.right = kEye; return program.Ask(r); });
   add("mirror", [&program] { ClientSetMirror r; r.create = 1; r.window = program.Window(); return program.Ask(r); });
-  add("mirrored frame", [&program] { ClientUpdateMirror r; r.resource = client::kBack; r.area = {0, 0, 50, 40}; return program.Ask(r); });
+  add("mirrored frame", [&program] {
+    ClientUpdateMirror r;
+    r.resource = client::kBack;
+    r.area = {0, 0, 50, 40};
+    return program.Ask(r);
+  });
   add("present again", present);
   steps.givesBack = steps.size();
   add("no pair", [&program] { return program.Ask(ClientStopPair()); });
   add("no stream", [&program] { ClientDestroyStream r; r.stream = kStream; return program.Ask(r); });
   add("no texture", [&program] { ClientDestroyResource r; r.resource = kTexture; return program.Ask(r); });
-  for (const uint32_t name : {kVideo, kCommands}) add("no buffer", [=, &program] { ClientDestroyBuffer r; r.buffer = name; return program.Ask(r); });
+  for (const uint32_t name : {kVideo, kCommands})
+    add("no buffer", [=, &program] {
+      ClientDestroyBuffer r;
+      r.buffer = name;
+      return program.Ask(r);
+    });
   add("no list", [&program] { ClientDestroyList r; r.list = kList; return program.Ask(r); });
   add("no context", [&program] { ClientDestroyContext r; r.context = 1; return program.Ask(r); });
   add("shared list", [=, &program] { ClientResourceList r; r.identity = *shared; return program.Ask(r); });

@@ -20,7 +20,9 @@ class ClientFrames : public client::ProgramDesktop {
 
   ClientFrames() : ProgramDesktop(320, 240, kArea) {}
   uint32_t Make(uint32_t resource, uint32_t flags) {
-    return program->Make(resource, {.flags = flags, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
+    return program->Make(
+        resource,
+        {.flags = flags, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
   }
   ClientPresent Frame(uint32_t source, uint32_t destination) const {
     ClientPresent request;
@@ -107,7 +109,8 @@ TEST_F(ClientFrames, AddUp) {
   ASSERT_EQ(sum(kAccumulate, client::kBack, kSum, 0.5f), 0u);
   ASSERT_EQ(sum(kReturn, kSum, client::kFront, 2), 0u);
   const uint32_t pixel = Pixels(session.Pdev())[110 * width + 110];
-  for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}}) EXPECT_NEAR(pixel >> shift & 255, colour, 4) << shift;
+  for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}})
+    EXPECT_NEAR(pixel >> shift & 255, colour, 4) << shift;
 
   // Of a buffer that is its own target only where it is.
   ClientPresent larger = Frame(client::kBack, client::kBack);
@@ -151,7 +154,12 @@ TEST_F(ClientFrames, MoveWithTheirWindow) {
     ASSERT_EQ(program->Ask(show), 0u);
   }
   // What it had not covered before is black.
-  EXPECT_EQ(Difference({{{110, 90, 150, 119}, kRed}, {{105, 95, 145, 124}, kRed}, {{105, 124, 145, 125}, 0}, {{200, 10, 250, 50}, 0}, {{200, 10, 240, 39}, kRed}}), "");
+  EXPECT_EQ(Difference({{{110, 90, 150, 119}, kRed},
+                        {{105, 95, 145, 124}, kRed},
+                        {{105, 124, 145, 125}, 0},
+                        {{200, 10, 250, 50}, 0},
+                        {{200, 10, 240, 39}, kRed}}),
+            "");
 }
 
 // Something lies over it, and stays there.
@@ -175,11 +183,14 @@ TEST_F(ClientFrames, MoveInPieces) {
     show.from = {now.left, now.top + 1, 0, now.right, now.bottom + 1, 1};
     ASSERT_EQ(program->Ask(show), 0u);
     const std::vector<uint32_t> pixels = Pixels(session.Pdev());
-    const auto isAbove = [&](LONG x, LONG y) { return x >= kAbove.left && x < kAbove.right && y >= kAbove.top && y < kAbove.bottom; };
+    const auto isAbove = [&](LONG x, LONG y) {
+      return x >= kAbove.left && x < kAbove.right && y >= kAbove.top && y < kAbove.bottom;
+    };
     for (LONG y = now.top; y < now.bottom; ++y)
       for (LONG x = now.left; x < now.right; ++x) {
         if (isAbove(x, y)) continue;
-        ASSERT_EQ(pixels[y * width + x] & 0xFFFFFF, isAbove(x - by.x, y - by.y) ? 0 : colour(y - now.top)) << x << ", " << y;
+        ASSERT_EQ(pixels[y * width + x] & 0xFFFFFF, isAbove(x - by.x, y - by.y) ? 0 : colour(y - now.top))
+            << x << ", " << y;
       }
   }
 }
@@ -190,7 +201,9 @@ TEST_F(ClientFrames, HaveAllRowsOfTheirWindow) {
   show.flags |= kPresentUncutBoxes;
   show.to = {kArea.left, kArea.top, 0, kArea.right, kArea.bottom, 1};
   show.from = {kArea.left, kArea.top + 1, 0, kArea.right, kArea.bottom + 1, 1};
-  ASSERT_EQ(program->Send(host::GlCommands().Drawables(kFilm, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(
+      program->Send(host::GlCommands().Drawables(kFilm, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})),
+      0u);
   ASSERT_EQ(program->Ask(show), 0u);
   EXPECT_EQ(Difference({{kArea, kRed}}), "");
   ClientPresent keep = Frame(client::kBack, kFilm);
@@ -238,9 +251,14 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ASSERT_EQ(program->Present(40, 30), 0u);
   fill(kGreen);
   expect(kRed, kBlue, kGreen);
-  ASSERT_EQ(program->Send(host::GlCommands().Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, kGreen, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(
+      program->Send(
+          host::GlCommands().Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, kGreen, {0, 0, 40, 30})),
+      0u);
   expect(kGreen, kBlue, kGreen);
-  ASSERT_EQ(program->Send(host::GlCommands().Drawables(kEye, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(
+      program->Send(host::GlCommands().Drawables(kEye, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})),
+      0u);
   fill(kGrey);
   expect(kGreen, kRed, kGrey);
 
@@ -292,12 +310,17 @@ TEST(ClientEyes, AreMarked) {
   Session session(profile);
   session.miniport.SetOption("OGL.Stereo", 1);
   session.miniport.SetOption("OGL.StereoDisplayMode", 1);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
-              session.heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
   {
     Program program(session, {0, 0, 50, 50});
     program.Open(kWidth, kHeight);
-    ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight}), 0u);
+    ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye,
+                                  .kind = kResourcePlain,
+                                  .format = client::kA8R8G8B8,
+                                  .width = kWidth,
+                                  .height = kHeight}),
+              0u);
     ClientSetStereoPair pair;
     pair.left = client::kFront;
     pair.right = kEye;
@@ -318,7 +341,8 @@ TEST(ClientEyes, AreMarked) {
 TEST_F(ClientFrames, LoseAnEye) {
   Program other(session, {200, 50, 240, 80});
   other.Open(width, height);
-  constexpr ClientResourceDescription kEyes = {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 320, .height = 242};
+  constexpr ClientResourceDescription kEyes = {
+      .flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 320, .height = 242};
   ClientSetStereoPair pair;
   pair.left = client::kFront;
   pair.right = kEye;
@@ -362,7 +386,8 @@ TEST_F(SmoothClientFrames, HaveSmoothEdges) {
   ASSERT_EQ(Clear(kBlue), 0u);
   std::vector<uint32_t> triangle = {kPacketVertices, 1, 4, 0x822, 0, 0, ~0u, ~0u, ~0u, ~0u, 3, 0, 0, 0};
   for (const auto& [x, y] : {std::pair{0.0f, 0.0f}, {40.0f, 0.0f}, {0.0f, 30.0f}})
-    for (const uint32_t word : {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y), 0u, std::bit_cast<uint32_t>(1.0f), 0xFF0000FF})
+    for (const uint32_t word :
+         {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y), 0u, std::bit_cast<uint32_t>(1.0f), 0xFF0000FF})
       triangle.push_back(word);
   ASSERT_EQ(program->Send(triangle), 0u);
   ASSERT_EQ(program->Present(40, 30), 0u);
@@ -395,8 +420,8 @@ TEST(ClientPictures, HaveTheScreensDetail) {
     profile.miniport.shown = {kSurfaceDoubled};
     if (isOffered) profile.miniport.features |= kFeatureDisplayedView;
     Session session(profile);
-    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
-                session.heads[0]->EnableDirectDraw());
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
     {
       Program program(session, {10, 10, 30, 25});
       const uint32_t scale = isOffered ? 2 : 1;
@@ -428,12 +453,17 @@ TEST(ClientPictures, ShowSumsOnTurnedDesktops) {
   profile.miniport.modes = {{kWidth, kHeight, 60}};
   profile.miniport.shown = {kSurfaceTurned, 1};
   Session session(profile);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
-              session.heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
   {
     Program program(session, {10, 10, 50, 40});
     program.Open(kWidth, kHeight);
-    ASSERT_EQ(program.Make(kSum, {.flags = kResourceThirdBuffer, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight}), 0u);
+    ASSERT_EQ(program.Make(kSum, {.flags = kResourceThirdBuffer,
+                                  .kind = kResourcePlain,
+                                  .format = client::kA8R8G8B8,
+                                  .width = kWidth,
+                                  .height = kHeight}),
+              0u);
     ASSERT_EQ(program.Send(Program::Clear(0x204060, {0, 0, 40, 30})), 0u);
     ClientPresent request;
     request.flags = kPresentTwoSources;

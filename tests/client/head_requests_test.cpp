@@ -26,9 +26,14 @@ TEST_F(ClientHeadRequests, FlipTheScreen) {
   enum : uint32_t { kOwn = 10, kSmall };
   Program program(session, {0, 0, 200, 180});
   program.Open(width, height);
-  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
-  ASSERT_EQ(program.Make(kSmall, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 64, .height = 64}), 0u);
-  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kOwn, client::kDepth).Clear(D3DCLEAR_TARGET, 0x123456, {0, 0, 200, 180}, 0)), 0u);
+  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}),
+            0u);
+  ASSERT_EQ(program.Make(kSmall, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 64, .height = 64}),
+            0u);
+  ASSERT_EQ(
+      program.Send(
+          host::GlCommands().Drawables(kOwn, client::kDepth).Clear(D3DCLEAR_TARGET, 0x123456, {0, 0, 200, 180}, 0)),
+      0u);
   const auto flip = [&](uint32_t resource, uint32_t interval) {
     ClientFlipResource request;
     request.resource = resource;
@@ -47,7 +52,8 @@ TEST_F(ClientHeadRequests, FlipTheScreen) {
   EXPECT_EQ(Screen(), 0u);
 }
 
-// Off-screen windows have the corner of the head's buffers, and the first program to ask for those leaves room for the others.
+// Off-screen windows have the corner of the head's buffers, and the first program to ask for those leaves room for the
+// others.
 TEST_F(ClientHeadRequests, DrawAside) {
   Program small(session, {0, 0, 50, 50}), program(session, {120, 100, 160, 130});
   small.FollowWindow();
@@ -78,7 +84,8 @@ TEST_F(ClientHeadRequests, DrawAside) {
 // The miniport signals blanks as long as somebody waits for them.
 TEST_F(ClientHeadRequests, AskForBlanksOnce) {
   std::vector<uint32_t> told;
-  session.miniport.AlterReply(kRequestBlankEvent, [&](host::Reply& reply) { told.push_back(static_cast<const uint32_t*>(reply.input)[1]); });
+  session.miniport.AlterReply(
+      kRequestBlankEvent, [&](host::Reply& reply) { told.push_back(static_cast<const uint32_t*>(reply.input)[1]); });
   {
     Program first(session, {0, 0, 50, 50}), second(session, {0, 0, 50, 50});
     session.miniport.RefuseRequest(1, kRequestBlankEvent);

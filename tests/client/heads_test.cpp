@@ -35,8 +35,11 @@ TEST_F(ClientHeads, ShowTheirPartsOfAWindow) {
   program.window.Move({190, 60, 300, 160});
   program.window.Cover({{195, 60, 210, 80}});
   for (uint32_t head : {0, 1}) frame(0x00FF00, clients[head], head);
-  EXPECT_EQ(Difference({{{150, 20, 200, 120}, 0xFF0000}, {{190, 80, 200, 160}, 0x00FF00}, {{190, 60, 195, 80}, 0x00FF00}}, 0), "");
-  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}}, 1), "");
+  EXPECT_EQ(
+      Difference({{{150, 20, 200, 120}, 0xFF0000}, {{190, 80, 200, 160}, 0x00FF00}, {{190, 60, 195, 80}, 0x00FF00}}, 0),
+      "");
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}}, 1),
+            "");
 
   // The head that has registered it first goes, and the other one still hears of it once it registers the window again.
   {
@@ -49,7 +52,12 @@ TEST_F(ClientHeads, ShowTheirPartsOfAWindow) {
   program.window.Cover({});
   program.window.Move({200, 0, 310, 100});
   frame(0x0000FF, clients[1], 1);
-  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}, {{0, 0, 110, 100}, 0x0000FF}}, 1), "");
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000},
+                        {{10, 60, 100, 160}, 0x00FF00},
+                        {{0, 80, 10, 160}, 0x00FF00},
+                        {{0, 0, 110, 100}, 0x0000FF}},
+                       1),
+            "");
 }
 
 // Another program has the first head's screen for a while, and the window is registered with the second one meanwhile.

@@ -1,4 +1,5 @@
-// The board is late. Programs change, destroy and reuse what they have drawn with as early as they may, and no picture suffers.
+// The board is late. Programs change, destroy and reuse what they have drawn with as early as they may, and no picture
+// suffers.
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -7,7 +8,8 @@ using host::GlCommands;
 namespace {
 
 struct Corner { float x, y, z, w; uint32_t colour; float u, v; };
-constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates);
+constexpr ClientVertexInput kInput =
+    host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates);
 constexpr uint32_t kStride = sizeof(Corner), kCells = 24, kAcross = 8, kCell = 10;
 
 // The picture consists of cells, each drawn by a call of its own.
@@ -23,8 +25,12 @@ class ClientLateDraws : public client::Desktop {
     ClientCreateContextReply reply = {};
     ASSERT_EQ(program->MakeContext(1, &reply), 0u);
     slot = reinterpret_cast<const volatile uint32_t*>(reply.slot);
-    const GlCommands start = GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
-        .Packet(kPacketVertexInput, 1, kInput).Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100});
+    const GlCommands start = GlCommands()
+                                 .Drawables(client::kBack, client::kDepth)
+                                 .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                                 .Render(D3DRS_ZENABLE, 0)
+                                 .Packet(kPacketVertexInput, 1, kInput)
+                                 .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100});
     ASSERT_EQ(program->Send(start), 0u);
   }
   void TearDown() override {
@@ -91,12 +97,17 @@ class ClientLateDraws : public client::Desktop {
     EXPECT_EQ(program->MakeTexture(kTexture, kSide, std::vector<uint32_t>(kSide * kSide, 0xFF000000 | colour)), 0u);
   }
   GlCommands DrawStream() const {
-    return GlCommands().Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
-        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4});
+    return GlCommands()
+        .Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
+        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                ClientRange{0, 4, 0, 4});
   }
   GlCommands Textured(uint32_t cell) const {
     const auto corners = Quad(cell, ~0u);
-    return GlCommands().Sampler(0, kSamplerTexture, kTexture).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+    return GlCommands()
+        .Sampler(0, kSamplerTexture, kTexture)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+        .Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
         .Vertices(host::kGlQuads, kInput, corners.data(), 4);
   }
 
@@ -141,8 +152,11 @@ TEST_F(ClientLateDraws, IndicesChangeRightBehindTheirDraws) {
     std::array<uint16_t, 4> indices;
     for (uint32_t k = 0; k < 4; ++k) indices[k] = 4 * i + k;
     Upload(kIndices, 0, Copy(indices), sizeof indices);
-    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
-                                .Packet(kPacketIndexedDraws, 1, ClientIndexedDraw{0, 4, host::kGlQuads, kIndices, 2, 0})), 0u);
+    ASSERT_EQ(
+        program->Send(GlCommands()
+                          .Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
+                          .Packet(kPacketIndexedDraws, 1, ClientIndexedDraw{0, 4, host::kGlQuads, kIndices, 2, 0})),
+        0u);
   }
   EXPECT_EQ(Wrong(), "");
 }
@@ -160,7 +174,8 @@ TEST_F(ClientLateDraws, TexturesChangeRightBehindTheirDraws) {
         ClientLockReply reply = {};
         ASSERT_EQ(program->Ask(lock, &reply), 0u);
         for (uint32_t y = 0; y < kSide; ++y)
-          for (uint32_t x = 0; x < kSide; ++x) reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = 0xFF000000 | Colour(i);
+          for (uint32_t x = 0; x < kSide; ++x)
+            reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = 0xFF000000 | Colour(i);
         Destroy(&ClientUnlockResource::resource, kTexture);
       }
       ASSERT_EQ(program->Send(Textured(i)), 0u);
@@ -193,8 +208,12 @@ TEST_F(ClientLateDraws, BuffersChangeWhenTheirDrawsAreDone) {
         const auto corners = Quad(i, Bytes(i));
         std::memcpy(reinterpret_cast<void*>(address), &corners, sizeof corners);
         const uint32_t fence = 0x100 * (kind + 4 * isMadeAnew) + i + 1;
-        ASSERT_EQ(program->Send(GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
-                                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, fence, 0}, ClientRange{0, 4, 0, 4})), 0u);
+        ASSERT_EQ(program->Send(GlCommands()
+                                    .Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
+                                    .Packet(kPacketRangeDraws, 1,
+                                            ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, fence, 0},
+                                            ClientRange{0, 4, 0, 4})),
+                  0u);
         if (isMadeAnew) {
           Destroy(&ClientDestroyBuffer::buffer, kBuffer);
         } else if (kind != kBufferOfClient) {  // which has been read already
@@ -221,7 +240,11 @@ TEST_F(ClientLateDraws, WindowsThatNobodySeesAreDoneAsWell) {
   // Nor has this context ever drawn.
   ClientCreateContextReply other = {};
   ASSERT_EQ(program->MakeContext(2, &other), 0u);
-  ASSERT_EQ(program->Send(GlCommands().Drawables(client::kBack, client::kDepth).Vertices(host::kGlQuads, kInput, corners.data(), 4, 99), 2), 0u);
+  ASSERT_EQ(
+      program->Send(
+          GlCommands().Drawables(client::kBack, client::kDepth).Vertices(host::kGlQuads, kInput, corners.data(), 4, 99),
+          2),
+      0u);
   session.board.Run();
   EXPECT_EQ(*reinterpret_cast<const volatile uint32_t*>(other.slot), 99u);
 }
@@ -260,10 +283,14 @@ TEST_F(ClientLateDraws, FramesGoOutAtOnce) {
   const uint32_t commands[] = {0xCF000001, 0, 4, 2, 0x21211000, buffer.deviceAddress | 3, kStride};
   std::memcpy(reinterpret_cast<uint8_t*>(buffer.address) + kCommands, commands, sizeof commands);
   const uint32_t start = buffer.deviceAddress + kCommands;
-  const GlCommands draws = GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
-      .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, 1, 0}, ClientRange{0, 4, 0, 0})
-      .Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlQuads, start, start + uint32_t(sizeof commands), 0, 0, 0})
-      .Vertices(host::kGlQuads, kInput, corners.data(), 4, 2);
+  const GlCommands draws =
+      GlCommands()
+          .Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
+          .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, 1, 0},
+                  ClientRange{0, 4, 0, 0})
+          .Packet(kPacketBufferRanges, 1,
+                  ClientBufferRange{host::kGlQuads, start, start + uint32_t(sizeof commands), 0, 0, 0})
+          .Vertices(host::kGlQuads, kInput, corners.data(), 4, 2);
   ClientSwap swap;
   swap.context = 1;
   swap.resource = client::kBack;

@@ -1,5 +1,5 @@
-// A program that works, but for a wrong word here and there. While the driver reads what it has written, another thread of its
-// own changes it.
+// A program that works, but for a wrong word here and there. While the driver reads what it has written, another thread
+// of its own changes it.
 #pragma once
 
 #include <atomic>
@@ -76,7 +76,8 @@ class Liar : public Program {
       if (bytes >= 4) {
         before.resize(bytes);
         std::memcpy(before.data(), reinterpret_cast<void*>(address), bytes);
-        if (words[0] == ClientExecute::kNumber && random_() % 2) Change(reinterpret_cast<uint32_t*>(address), bytes / 4);
+        if (words[0] == ClientExecute::kNumber && random_() % 2)
+          Change(reinterpret_cast<uint32_t*>(address), bytes / 4);
         if (random_() % 2) scribbler_.Start(address, bytes);
       }
       if (words.size() > 6 && random_() % 8 == 0) Change(&words[6], words.size() - 6);
@@ -93,7 +94,8 @@ class Liar : public Program {
 
  private:
   void Change(uint32_t* words, uint32_t count) {
-    const uint32_t edges[] = {0, 1, 2, 3, 4, 13, 255, 4096, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFC, 0xFFFFFFFF, uint32_t(random_() * 3)};
+    const uint32_t edges[] = {0,    1,       2,          3,          4,          13,         255,
+                              4096, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFC, 0xFFFFFFFF, uint32_t(random_() * 3)};
     for (uint32_t n = 1 + random_() % 2; n; --n) {
       uint32_t& word = words[random_() % count];
       word = random_() % 2 ? edges[random_() % std::size(edges)] : word ^ 1u << random_() % 32;

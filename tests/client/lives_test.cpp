@@ -10,8 +10,13 @@ class ClientLives : public client::Desktop {
   ClientLives() : Desktop(200, 180) {}
 
   static constexpr uint32_t kTexture = 10;
-  static constexpr ClientResourceDescription kShared = {
-      .flags = kResourceMipmapped, .word = 7, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 1, .smallerLevels = 8};
+  static constexpr ClientResourceDescription kShared = {.flags = kResourceMipmapped,
+                                                        .word = 7,
+                                                        .kind = kResourceTexture,
+                                                        .format = client::kA8R8G8B8,
+                                                        .width = 256,
+                                                        .height = 1,
+                                                        .smallerLevels = 8};
 
   // What the program itself reads and writes there.
   static std::vector<uint32_t*> Levels(Program& program, uint32_t count) {
@@ -139,13 +144,16 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
   program.reset();
 }
 
-// A program whose client doesn't know yet of the change writes into its buffer, also when it has made the change itself.
+// A program whose client doesn't know yet of the change writes into its buffer, also when it has made the change
+// itself.
 TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
   for (const bool isOwnChange : {false, true}) {
     SCOPED_TRACE(isOwnChange);
     Program first(session, {10, 10, 60, 50}), second(session, {70, 10, 120, 50});
     first.Open(width, height);
-    const auto pages = [](Program& program) { return reinterpret_cast<volatile uint32_t*>(program.MakePages(1, 65536).address); };
+    const auto pages = [](Program& program) {
+      return reinterpret_cast<volatile uint32_t*>(program.MakePages(1, 65536).address);
+    };
     volatile uint32_t* const own = pages(first);
     {
       const host::InProcess here(isOwnChange ? first.process : second.process);
@@ -161,12 +169,14 @@ TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
 
 // The same with a texture that the program has locked and may share.
 TEST_F(ClientLives, WriteIntoNobodyElsesTextures) {
-  constexpr ClientResourceDescription kPlain = {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 512};
+  constexpr ClientResourceDescription kPlain = {
+      .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 512};
   enum Sharing : uint32_t { kNone, kLockedByOwner, kLockedByOther, kSharings };
   for (const ClientResourceDescription& texture : {kPlain, kShared})
     for (uint32_t sharing = 0; sharing < kSharings; ++sharing) {
       SCOPED_TRACE(testing::Message() << texture.height << " rows, " << sharing);
-      Program programs[2] = {{session, {10, 10, 60, 50}}, {session, {70, 10, 120, 50}}}, next(session, {10, 60, 60, 90});
+      Program programs[2] = {{session, {10, 10, 60, 50}}, {session, {70, 10, 120, 50}}},
+              next(session, {10, 60, 60, 90});
       for (Program* program : {&programs[0], &programs[1], &next}) program->Open(width, height);
       if (sharing) MakeShared(programs, texture);
       else ASSERT_EQ(programs[0].Make(kTexture, texture), 0u);
@@ -197,7 +207,8 @@ TEST(ClientsOnSmallBoards, LeaveRoomForTheNextMode) {
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)) && session.heads[0]->EnableSurface());
   Program program(session, {10, 10, 60, 50});
   ASSERT_EQ(program.Create(), 0u);
-  constexpr ClientResourceDescription kLarge = {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 1024, .height = 512};
+  constexpr ClientResourceDescription kLarge = {
+      .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 1024, .height = 512};
   ClientLockResource lock;
   for (lock.resource = 1; program.Make(lock.resource, kLarge) == 0; ++lock.resource) ASSERT_EQ(program.Ask(lock), 0u);
   ASSERT_TRUE(session.heads[0]->AssertMode(false));
@@ -306,9 +317,14 @@ TEST_F(ClientLives, ShareAgainAfterAnotherMode) {
   }
 }
 
-// A surface whose pixels wait for its program comes back by way of another program's, and has new ones at the next change.
+// A surface whose pixels wait for its program comes back by way of another program's, and has new ones at the next
+// change.
 TEST_F(ClientLives, KeepOneSetOfPixelsForASurface) {
-  const ClientResourceDescription kept = {.flags = kResourceOverlay | kResourceSaved, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
+  const ClientResourceDescription kept = {.flags = kResourceOverlay | kResourceSaved,
+                                          .kind = 1,
+                                          .format = client::kA8R8G8B8,
+                                          .width = width,
+                                          .height = height};
   Program programs[2] = {{session, {0, 0, 50, 50}}, {session, {50, 50, 90, 90}}};
   ASSERT_EQ(programs[0].Create() | programs[1].Create(), 0u);
   ClientCreateResourceReply made = {};
@@ -335,8 +351,8 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
   const auto run = [&] {
     Program program(session, {10, 10, 60, 60});
     program.FollowWindow();
-    if (!program.Create() && !program.MakeBuffers(width, height) && !program.Make(kTexture, kShared) && !program.MakeContext() &&
-        !program.Send(Program::Clear(0x123456, {0, 0, 50, 50})))
+    if (!program.Create() && !program.MakeBuffers(width, height) && !program.Make(kTexture, kShared) &&
+        !program.MakeContext() && !program.Send(Program::Clear(0x123456, {0, 0, 50, 50})))
       program.Present(50, 50);
     // What is taken back is never refused.
     hasRefused = session.miniport.HasRefused();
@@ -372,10 +388,15 @@ TEST_F(ClientLives, EndAtAnyPoint) {
   for (uint32_t steps = 0; steps < 7; ++steps) {
     SCOPED_TRACE(steps);
     Program program(session, {10, 10, 60, 60});
-    const std::function<uint32_t()> all[] = {
-        [&] { program.FollowWindow(); return 0; }, [&] { return program.Create(); }, [&] { return program.MakeBuffers(width, height); },
-        [&] { return program.MakeContext(); }, [&] { return program.Send(Program::Clear(0x123456, {0, 0, 50, 50})); },
-        [&] { return program.Present(50, 50); }};
+    const std::function<uint32_t()> all[] = {[&] {
+                                               program.FollowWindow();
+                                               return 0;
+                                             },
+                                             [&] { return program.Create(); },
+                                             [&] { return program.MakeBuffers(width, height); },
+                                             [&] { return program.MakeContext(); },
+                                             [&] { return program.Send(Program::Clear(0x123456, {0, 0, 50, 50})); },
+                                             [&] { return program.Present(50, 50); }};
     for (uint32_t i = 0; i < steps && i < std::size(all); ++i) ASSERT_EQ(all[i](), 0u);
     if (steps == 6) program.Ask(ClientDestroy());
   }

@@ -150,13 +150,18 @@ TEST_F(ClientMemories, AreLentByStreamsAndResources) {
     return program.Ask(request);
   };
   const auto drawn = [&](uint32_t buffer, uint32_t offset) {
-    EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE)
-                               .Packet(kPacketVertexInput, 1, client::kInput).Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})
-                               .Packet(kPacketStreams, 1, 0u, buffer, client::kStride, offset)
-                               // Without a vertex buffer there are no commands to run, and the rest goes on.
-                               .Packet(kPacketOffsetRanges, 1, ClientOffsetRange{host::kGlQuads, 0, 0, 0, 0, 0, 0, 0})
-                               .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4})),
-              0u);
+    EXPECT_EQ(
+        program.Send(host::GlCommands()
+                         .Drawables(client::kBack, client::kDepth)
+                         .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                         .Packet(kPacketVertexInput, 1, client::kInput)
+                         .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})
+                         .Packet(kPacketStreams, 1, 0u, buffer, client::kStride, offset)
+                         // Without a vertex buffer there are no commands to run, and the rest goes on.
+                         .Packet(kPacketOffsetRanges, 1, ClientOffsetRange{host::kGlQuads, 0, 0, 0, 0, 0, 0, 0})
+                         .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                                 ClientRange{0, 4, 0, 4})),
+        0u);
     EXPECT_EQ(program.Present(100, 100), 0u);
     return Pixels(session.Pdev());
   };
@@ -203,8 +208,12 @@ TEST_F(ClientMemories, AreSharedByTheirNumber) {
   std::optional<Program> first(std::in_place, session, RECTL{0, 0, 100, 100});
   Program second(session, {0, 0, 100, 100});
   ASSERT_EQ(first->Create() | second.Create(), 0u);
-  constexpr ClientResourceDescription kTexture = {
-      .flags = kResourceMipmapped, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 32, .height = 32, .smallerLevels = 5};
+  constexpr ClientResourceDescription kTexture = {.flags = kResourceMipmapped,
+                                                  .kind = kResourceTexture,
+                                                  .format = client::kA8R8G8B8,
+                                                  .width = 32,
+                                                  .height = 32,
+                                                  .smallerLevels = 5};
   ClientCreateResourceReply made = {};
   ASSERT_EQ(first->Make(5, kTexture, &made), 0u);
   const auto lock = [](Program& program, uint32_t resource) {
@@ -241,8 +250,14 @@ TEST_F(ClientMemories, AreSharedByTheirNumber) {
        {ClientResourceDescription{.kind = 1, .format = 9999, .width = 4, .height = 4},
         ClientResourceDescription{.kind = 1, .format = client::kA8R8G8B8, .width = 0, .height = 4},
         ClientResourceDescription{.kind = 1, .format = client::kA8R8G8B8, .width = 0x10000, .height = 0x10000},
-        ClientResourceDescription{.flags = kResourceMipmapped, .kind = 2, .format = client::kA8R8G8B8, .width = 4, .height = 4, .smallerLevels = 0x7FFFFFFF},
-        ClientResourceDescription{.flags = kResourceFront, .kind = 1, .format = client::kD24S8, .width = 200, .height = 180}})
+        ClientResourceDescription{.flags = kResourceMipmapped,
+                                  .kind = 2,
+                                  .format = client::kA8R8G8B8,
+                                  .width = 4,
+                                  .height = 4,
+                                  .smallerLevels = 0x7FFFFFFF},
+        ClientResourceDescription{
+            .flags = kResourceFront, .kind = 1, .format = client::kD24S8, .width = 200, .height = 180}})
     EXPECT_EQ(second.Make(8, wrong), uint32_t{kClientResourceRefused});
   EXPECT_EQ(second.Make(7, kTexture), uint32_t{kClientResourceRefused});
 }

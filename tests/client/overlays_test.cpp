@@ -22,7 +22,11 @@ class ClientOverlays : public client::Desktop {
   ClientOverlays() : Desktop(160, 100) {}
 
   uint32_t MakePlane(Program& program) const {
-    return program.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height});
+    return program.Make(kPlane, {.flags = kResourceOverlay,
+                                 .kind = kResourcePlain,
+                                 .format = client::kA8R8G8B8,
+                                 .width = width,
+                                 .height = height});
   }
   static uint32_t Draw(Program& program, uint32_t colour, const RECTL& area) {
     return program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, colour, area, 0));
@@ -63,11 +67,13 @@ TEST_F(ClientOverlays, LieOverTheDesktop) {
   constexpr RECTL kAll = {0, 0, kSide, kSide}, kPart = {10, 20, 30, 50};
   host::GlCommands commands;
   for (const uint32_t own : kOwn) {
-    ASSERT_EQ(program.Make(own, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+    ASSERT_EQ(program.Make(own, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}),
+              0u);
     commands.Drawables(own, 0).Clear(D3DCLEAR_TARGET, 0, kAll);
   }
   commands.Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 10, 30});
-  commands.Drawables(kOwn[0], 0).Packet(kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, kRed, 1, 0, kPart, kRed, {}, kOwn[1]});
+  commands.Drawables(kOwn[0], 0)
+      .Packet(kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, kRed, 1, 0, kPart, kRed, {}, kOwn[1]});
   ASSERT_EQ(program.Send(commands), 0u);
   for (const uint32_t own : kOwn) {
     ClientLockResource lock;
@@ -123,7 +129,8 @@ TEST_F(ClientOverlays, TakeTurnsWithFilms) {
   host::Process player;
   host::DirectDraw directDraw(*session.heads[0], player);
   const auto film = [&] {
-    return directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    return directDraw.Create(
+        {.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
   };
   Program program(session, {20, 30, 60, 60});
   program.Open(width, height);
@@ -166,7 +173,8 @@ TEST_F(ClientOverlays, GoWithTheLastProgram) {
     // It comes back black after another mode.
     ASSERT_TRUE(session.heads[head]->AssertMode(false) && session.heads[head]->AssertMode(true));
     EXPECT_EQ(Shown({}, head), "");
-    ASSERT_EQ(programs[1]->Ask(ClientAttach()) | programs[1]->MakeBuffers(width, height) | programs[1]->MakeContext(), 0u);
+    ASSERT_EQ(programs[1]->Ask(ClientAttach()) | programs[1]->MakeBuffers(width, height) | programs[1]->MakeContext(),
+              0u);
     ASSERT_EQ(MakePlane(*programs[1]), 0u);
     EXPECT_EQ(Shown({}, head), "");
     ASSERT_EQ(Draw(*programs[1], kBlue, {0, 0, 40, 30}), 0u);
@@ -179,40 +187,58 @@ TEST_F(ClientOverlays, GoWithTheLastProgram) {
 TEST(ClientOverlaysOn, DesktopsOfEveryKind) {
   constexpr uint32_t kWidth = 160, kHeight = 100;
   struct Case { DWORD bits; host::ShownSurface shown; uint32_t features; bool isPossible; };
-  for (const Case& c : {Case{32, {}, 0, true}, {16, {}, 0, true}, {8, {}, 0, true},
-                        {32, {kSurfaceDeeper, 0, 1}, 0, true}, {32, {kSurfaceDeeper, 0, 2}, 0, false},
-                        {32, {kSurfaceTurned, 1}, 0, false}, {32, {kSurfaceTurned, 2}, 0, false}, {32, {kSurfaceMirrored}, 0, false},
-                        {32, {kSurfaceDoubled}, 0, true}, {32, {kSurfaceDoubled}, kFeatureDisplayedView, true}}) {
-    const auto what = testing::Message() << c.bits << " bits, shown as " << c.shown.kind << ", " << c.shown.quarterTurns << ", " << c.shown.pixelMode;
+  for (const Case& c : {Case{32, {}, 0, true},
+                        {16, {}, 0, true},
+                        {8, {}, 0, true},
+                        {32, {kSurfaceDeeper, 0, 1}, 0, true},
+                        {32, {kSurfaceDeeper, 0, 2}, 0, false},
+                        {32, {kSurfaceTurned, 1}, 0, false},
+                        {32, {kSurfaceTurned, 2}, 0, false},
+                        {32, {kSurfaceMirrored}, 0, false},
+                        {32, {kSurfaceDoubled}, 0, true},
+                        {32, {kSurfaceDoubled}, kFeatureDisplayedView, true}}) {
+    const auto what = testing::Message() << c.bits << " bits, shown as " << c.shown.kind << ", " << c.shown.quarterTurns
+                                         << ", " << c.shown.pixelMode;
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     profile.miniport.shown = c.shown;
     profile.miniport.features = c.features;
     Session session(profile);
-    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, c.bits)) && session.heads[0]->EnableSurface() &&
-                session.heads[0]->EnableDirectDraw()) << what;
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, c.bits)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw())
+        << what;
     {
       const LONG sides = c.shown.kind == kSurfaceDoubled ? 2 : 1;
       Program program(session, {10, 10, 30, 25});
       ASSERT_TRUE(program.FollowWindow());
       const auto make = [&](uint32_t resource, uint32_t flags, uint32_t format) {
-        return program.Make(resource, {.flags = flags, .kind = kResourcePlain, .format = format, .width = kWidth / 2, .height = kHeight / 2});
+        return program.Make(
+            resource,
+            {.flags = flags, .kind = kResourcePlain, .format = format, .width = kWidth / 2, .height = kHeight / 2});
       };
-      ASSERT_EQ(program.Create() | make(client::kBack, kResourceBack, client::kA8R8G8B8) | make(client::kDepth, kResourceDepth, client::kD24S8) |
-                    program.MakeContext(), 0u) << what;
+      ASSERT_EQ(program.Create() | make(client::kBack, kResourceBack, client::kA8R8G8B8) |
+                    make(client::kDepth, kResourceDepth, client::kD24S8) | program.MakeContext(),
+                0u)
+          << what;
       const std::vector<uint32_t> before = session.board.Look(0).pixels;
       constexpr uint32_t kX4R4G4B4 = 30;  // no output shows it
       EXPECT_EQ(make(kPlane, kResourceOverlay, kX4R4G4B4), uint32_t{kClientResourceRefused}) << what;
-      ASSERT_EQ(make(kPlane, kResourceOverlay, client::kA8R8G8B8), c.isPossible ? 0 : uint32_t{kClientResourceRefused}) << what;
+      ASSERT_EQ(make(kPlane, kResourceOverlay, client::kA8R8G8B8), c.isPossible ? 0 : uint32_t{kClientResourceRefused})
+          << what;
       if (c.isPossible) {
-        ASSERT_EQ(program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 20, 15}, 0)), 0u) << what;
+        ASSERT_EQ(
+            program.Send(
+                host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 20, 15}, 0)),
+            0u)
+            << what;
       }
       session.board.Blank(0);
       const std::vector<uint32_t> pixels = session.board.Look(0).pixels;
       for (LONG i = 0; i < LONG(kWidth * kHeight); ++i) {
         const LONG x = i % kWidth / sides, y = i / kWidth / sides;
         const bool isInside = c.isPossible && x >= 10 && x < 30 && y >= 10 && y < 25;
-        ASSERT_EQ(isInside ? host::NarrowColour(pixels[i]) : pixels[i], isInside ? kRed : before[i]) << what << ": " << x << ", " << y;
+        ASSERT_EQ(isInside ? host::NarrowColour(pixels[i]) : pixels[i], isInside ? kRed : before[i])
+            << what << ": " << x << ", " << y;
       }
     }
     session.Unload();
@@ -226,12 +252,21 @@ TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
   Program program(session, {20, 30, 60, 60});
   program.Open(width, height);
   ASSERT_EQ(MakePlane(program), 0u);
-  ASSERT_EQ(program.Make(kSecond, {.flags = kResourceSecondFilm, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(kSecond, {.flags = kResourceSecondFilm,
+                                   .kind = kResourcePlain,
+                                   .format = client::kA8R8G8B8,
+                                   .width = width,
+                                   .height = height}),
+            0u);
   ASSERT_EQ(Draw(program, kRed, {0, 0, 20, 30}), 0u);
-  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kSecond, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {20, 0, 40, 30}, 0)), 0u);
+  ASSERT_EQ(
+      program.Send(
+          host::GlCommands().Drawables(kSecond, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {20, 0, 40, 30}, 0)),
+      0u);
   host::Brush brush(kGreen);
   ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({100, 0, 110, 10}, brush));
-  const Parts first = {{{100, 0, 110, 10}, kGreen}, {{20, 30, 40, 60}, kRed}}, second = {first[0], {{40, 30, 60, 60}, kBlue}};
+  const Parts first = {{{100, 0, 110, 10}, kGreen}, {{20, 30, 40, 60}, kRed}},
+              second = {first[0], {{40, 30, 60, 60}, kBlue}};
   const auto both = [&] {
     if (Shown(first) != "") session.board.Blank(0);
     const std::string one = Shown(second), other = Shown(first);
@@ -272,13 +307,18 @@ class MarkedClientOverlays : public ClientOverlays {
 };
 }  // namespace
 
-// While the last row tells glasses which eye a picture is for, the plane leaves it free, and begins a row lower like the
-// screen.
+// While the last row tells glasses which eye a picture is for, the plane leaves it free, and begins a row lower like
+// the screen.
 TEST_F(MarkedClientOverlays, LeaveTheMarkFree) {
   constexpr uint32_t kEye = 6;
   Program program(session, {0, 0, 160, 100});
   program.Open(width, height);
-  ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye,
+                                .kind = kResourcePlain,
+                                .format = client::kA8R8G8B8,
+                                .width = width,
+                                .height = height}),
+            0u);
   ASSERT_EQ(MakePlane(program), 0u);
   ASSERT_EQ(Draw(program, kRed, {0, 0, 160, 100}) | Draw(program, kBlue, {0, 10, 160, 20}), 0u);
   const Parts plain = {{{0, 0, 160, 100}, kRed}, {{0, 10, 160, 20}, kBlue}};
@@ -358,7 +398,9 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
       const bool hasMoved = &windows[k] == moved && (distance.x || distance.y);
       for (size_t i = 0; i < plane.size(); ++i) {
         const LONG x = LONG(i % width) - (hasMoved ? distance.x : 0), y = LONG(i / width) - (hasMoved ? distance.y : 0);
-        if (!seen[k][i] || (hasMoved && !windows[k].keepsPixels) || x < 0 || y < 0 || x >= LONG(width) || y >= LONG(height)) continue;
+        if (!seen[k][i] || (hasMoved && !windows[k].keepsPixels) || x < 0 || y < 0 || x >= LONG(width) ||
+            y >= LONG(height))
+          continue;
         if (windows[k].seen[y * width + x]) now[i] = plane[y * width + x];
       }
     }
@@ -381,7 +423,9 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
     for (size_t i = 0; i < plane.size(); ++i)
       if (one.seen[i]) plane[i] = 0;
   };
-  const auto planes = [&] { return std::count_if(windows.begin(), windows.end(), [](const One& one) { return one.hasPlane; }); };
+  const auto planes = [&] {
+    return std::count_if(windows.begin(), windows.end(), [](const One& one) { return one.hasPlane; });
+  };
   const auto open = [&] {
     const LONG columns = 20 + any(60), rows = 20 + any(50);
     One one = {nullptr, anyArea(columns, rows), any(2) != 0, false, std::vector<bool>(plane.size())};
@@ -394,7 +438,8 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
   host::Process player;
   host::DirectDraw directDraw(*session.heads[0], player);
   const auto makeFilm = [&] {
-    return directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    return directDraw.Create(
+        {.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
   };
   std::shared_ptr<host::DrawSurface> film;
   const uint32_t steps = Given("CALLS", 300);
@@ -419,7 +464,8 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
       ASSERT_EQ(Draw(*one.program, colour, area), 0u);
       for (size_t i = 0; i < plane.size(); ++i) {
         const LONG column = LONG(i % width) - one.area.left, row = LONG(i / width) - one.area.top;
-        if (one.seen[i] && column >= area.left && column < area.right && row >= area.top && row < area.bottom) plane[i] = colour;
+        if (one.seen[i] && column >= area.left && column < area.right && row >= area.top && row < area.bottom)
+          plane[i] = colour;
       }
     } else if (what < 82) {
       const RECTL before = one.area;
@@ -454,7 +500,9 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
       std::fill(plane.begin(), plane.end(), 0);
       for (One& each : windows) {
         each.hasPlane = false;
-        ASSERT_EQ(each.program->Ask(ClientAttach()) | each.program->MakeBuffers(width, height) | each.program->MakeContext(), 0u);
+        ASSERT_EQ(
+            each.program->Ask(ClientAttach()) | each.program->MakeBuffers(width, height) | each.program->MakeContext(),
+            0u);
       }
     } else if (what < 92) {
       film = film ? nullptr : makeFilm();
@@ -507,7 +555,8 @@ TEST(ClientOverlaysOn, SeveralOutputs) {
   profile.miniport.modes = {{kWidth, kHeight, 60}};
   profile.miniport.outputs = 2;
   Session session(profile);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface());
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+              session.heads[0]->EnableSurface());
   uint32_t grid[18] = {2, 1};
   CPdev* pdev = session.Pdev();
   {
@@ -517,18 +566,27 @@ TEST(ClientOverlaysOn, SeveralOutputs) {
     DisplayHeadSaveOptions(pdev->displayHead, TRUE);
   }
   session.DisableHead(0);
-  ASSERT_TRUE(session.EnableHead(0, host::Mode(2 * kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(2 * kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
+              session.heads[0]->EnableDirectDraw());
   {
     Program program(session, {150, 10, 180, 40});
     program.Open(2 * kWidth, kHeight);
-    ASSERT_EQ(program.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 2 * kWidth, .height = kHeight}), 0u);
-    ASSERT_EQ(program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 30, 30}, 0)), 0u);
+    ASSERT_EQ(program.Make(kPlane, {.flags = kResourceOverlay,
+                                    .kind = kResourcePlain,
+                                    .format = client::kA8R8G8B8,
+                                    .width = 2 * kWidth,
+                                    .height = kHeight}),
+              0u);
+    ASSERT_EQ(program.Send(
+                  host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 30, 30}, 0)),
+              0u);
     for (const uint32_t output : {0, 1}) {
       session.board.Blank(output);
       const std::vector<uint32_t> pixels = session.board.Look(output).pixels;
       for (LONG i = 0; i < kWidth * kHeight; ++i) {
         const LONG x = i % kWidth + LONG(output) * kWidth, y = i / kWidth;
-        ASSERT_EQ(host::NarrowColour(pixels[i]), x >= 150 && x < 180 && y >= 10 && y < 40 ? kRed : 0u) << x << ", " << y;
+        ASSERT_EQ(host::NarrowColour(pixels[i]), x >= 150 && x < 180 && y >= 10 && y < 40 ? kRed : 0u)
+            << x << ", " << y;
       }
     }
   }

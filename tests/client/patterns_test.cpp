@@ -34,7 +34,9 @@ class ClientPatterns : public client::ProgramDesktop {
   // Where the window isn't red, or is.
   std::string Wrong(const host::GlCommands& commands, const std::function<bool(LONG x, LONG y)>& isRed) {
     host::GlCommands all;
-    all.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).Viewport(0, 0, kWidth, kHeight);
+    all.Drawables(client::kBack, client::kDepth)
+        .Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight})
+        .Viewport(0, 0, kWidth, kHeight);
     all.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0).Render(D3DRS_LIGHTING, 0).Append(commands);
     EXPECT_EQ(program->Send(all), 0u);
     EXPECT_EQ(program->Present(kWidth, kHeight), 0u);
@@ -43,7 +45,8 @@ class ClientPatterns : public client::ProgramDesktop {
     uint32_t count = 0;
     for (LONG y = 0; y < kHeight; ++y)
       for (LONG x = 0; x < kWidth; ++x)
-        if ((pixels[(kWindow.top + y) * width + kWindow.left + x] & 0xFFFFFF) != (isRed(x, y) ? kRed : kBlue) && ++count < 10)
+        if ((pixels[(kWindow.top + y) * width + kWindow.left + x] & 0xFFFFFF) != (isRed(x, y) ? kRed : kBlue) &&
+            ++count < 10)
           wrong << x << "," << y << " ";
     return wrong.str();
   }
@@ -66,10 +69,14 @@ TEST_F(ClientPatterns, OfAreasBeginInTheWindowsCorner) {
     // Another pattern in the same call, and none.
     rows[3] = ~rows[3];
     host::GlCommands other = area;
-    other.Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).Render(D3DRENDERSTATE_STIPPLEPATTERN00 + 3, rows[3]).Append(area);
+    other.Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight})
+        .Render(D3DRENDERSTATE_STIPPLEPATTERN00 + 3, rows[3])
+        .Append(area);
     EXPECT_EQ(Wrong(other, shows), "") << isOnScreen;
     rows[3] = ~rows[3];
-    EXPECT_EQ(Wrong(host::GlCommands().Render(D3DRENDERSTATE_STIPPLEENABLE, 0).Append(area), [](LONG, LONG) { return true; }), "");
+    EXPECT_EQ(
+        Wrong(host::GlCommands().Render(D3DRENDERSTATE_STIPPLEENABLE, 0).Append(area), [](LONG, LONG) { return true; }),
+        "");
   }
 }
 
@@ -79,7 +86,10 @@ TEST_F(ClientPatterns, ComeBackAfterVertexShaders) {
   for (uint32_t y = 0; y < 32; ++y) commands.Render(D3DRENDERSTATE_STIPPLEPATTERN00 + y, 0x0F0F0F0F);
   const auto corners = Corners({{0, 0, 1}, {kWidth, 0, 1}, {0, kHeight, 1}, {kWidth, kHeight, 1}}, true);
   const host::GlCommands area = Draw(host::kGlTriangleStrip, corners, true);
-  commands.Render(D3DRENDERSTATE_STIPPLEENABLE, 1).Packet(kPacketSetShader, 1, 0x1C4u).State(kStateShaderByHandle, 1).Append(area);
+  commands.Render(D3DRENDERSTATE_STIPPLEENABLE, 1)
+      .Packet(kPacketSetShader, 1, 0x1C4u)
+      .State(kStateShaderByHandle, 1)
+      .Append(area);
   commands.Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).State(kStateShaderByHandle, 0).Append(area);
   EXPECT_EQ(Wrong(commands, [](LONG x, LONG) { return x % 8 < 4; }), "");
 }
@@ -99,7 +109,8 @@ TEST_F(ClientPatterns, OfLinesCountPixels) {
       start.Render(D3DRS_LIGHTING, isLit);
       start.State(kStateLinePattern, 1).Render(D3DRS_LINEPATTERN, kPattern | static_cast<uint32_t>(repeats) << 16);
       // Each line of its own begins anew, along its longer side.
-      const auto lines = Corners({{4, 5, 1}, {60, 5, 6}, {10, 8, 3}, {10, 44, 1}, {20, 10, 1}, {50, 40, 1}}, isOnScreen);
+      const auto lines =
+          Corners({{4, 5, 1}, {60, 5, 6}, {10, 8, 3}, {10, 44, 1}, {20, 10, 1}, {50, 40, 1}}, isOnScreen);
       EXPECT_EQ(Wrong(host::GlCommands(start).Append(Draw(host::kGlLines, lines, isOnScreen)), [&](LONG x, LONG y) {
         if (y == 5 && x >= 4 && x < 60) return isOn(x - 4, repeats);
         if (x == 10 && y >= 8 && y < 44) return isOn(y - 8, repeats);
@@ -108,7 +119,8 @@ TEST_F(ClientPatterns, OfLinesCountPixels) {
       // Strips go on, the next one begins anew.
       const auto strip = Corners({{4, 4, 1}, {44, 4, 2}, {44, 24, 3}, {9, 24, 1}}, isOnScreen);
       const auto other = Corners({{4, 40, 1}, {40, 40, 1}}, isOnScreen);
-      const host::GlCommands both = Draw(host::kGlLineStrip, strip, isOnScreen).Append(Draw(host::kGlLineStrip, other, isOnScreen));
+      const host::GlCommands both =
+          Draw(host::kGlLineStrip, strip, isOnScreen).Append(Draw(host::kGlLineStrip, other, isOnScreen));
       EXPECT_EQ(Wrong(both, [&](LONG x, LONG y) {
         if (y == 4 && x >= 4 && x < 44) return isOn(x - 4, repeats);
         if (x == 44 && y >= 4 && y < 24) return isOn(40 + y - 4, repeats);

@@ -41,7 +41,12 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
   program.window.Cover({{45, 30, 60, 200}, {70, 0, 80, 40}});
   program.Open(width, height);
   for (const uint32_t resource : {kPlain, kOther})
-    ASSERT_EQ(program.Make(resource, {.flags = GetParam().flags, .kind = kResourcePlain, .format = GetParam().code, .width = kWide, .height = kHigh}), 0u);
+    ASSERT_EQ(program.Make(resource, {.flags = GetParam().flags,
+                                      .kind = kResourcePlain,
+                                      .format = GetParam().code,
+                                      .width = kWide,
+                                      .height = kHigh}),
+              0u);
   constexpr uint32_t kUserBytes = kMost * kMost * 4;
   auto* user = static_cast<uint8_t*>(program.process.Allocate(kUserBytes));
   const ClientCreateBufferReply pages = program.MakePages(kBuffer, kUserBytes);
@@ -81,7 +86,8 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
   for (uint32_t round = 0; round < 150 && !HasFailure(); ++round) {
     SCOPED_TRACE(round);
     fill();
-    const LONG left = random() % (kWide + 10) - 5, top = random() % (kHigh + 10) - 5, wide = 1 + random() % 40, high = 1 + random() % 30;
+    const LONG left = random() % (kWide + 10) - 5, top = random() % (kHigh + 10) - 5, wide = 1 + random() % 40,
+               high = 1 + random() % 30;
     const uint32_t kind = random() % 4;
     SCOPED_TRACE(testing::Message() << "kind " << kind << ": " << left << ", " << top << ", " << wide << " x " << high);
     if (kind < 2) {  // by a function or in a packet
@@ -107,7 +113,8 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
             const LONG row = copy.isBottomUp ? high - 1 - (y - top) : y - top;
             const size_t at = start + row * copy.rowLength + x - left;
             const auto order = [&](uint32_t pixel) {
-              return copy.order == kPixelsRgba ? (pixel & 0xFF00FF00) | (pixel & 255) << 16 | (pixel >> 16 & 255) : pixel;
+              return copy.order == kPixelsRgba ? (pixel & 0xFF00FF00) | (pixel & 255) << 16 | (pixel >> 16 & 255)
+                                               : pixel;
             };
             if (copy.isUpload) model[y * kWide + x] = order(Get(user, at));
             else Set(expected.data(), at, order(model[y * kWide + x]));
@@ -115,7 +122,8 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
       }
       if (kind) ASSERT_EQ(program.Ask(request), 0u);
       else ASSERT_EQ(program.Send(GlCommands().Packet(kPacketCopyPixels, 1, copy)), 0u);
-      ASSERT_TRUE(std::memcmp(user, expected.data(), kUserBytes) == 0) << copy.isUpload << copy.isBottomUp << copy.isClipped << " " << left << ", " << top;
+      ASSERT_TRUE(std::memcmp(user, expected.data(), kUserBytes) == 0)
+          << copy.isUpload << copy.isBottomUp << copy.isClipped << " " << left << ", " << top;
     } else {  // as textures get them: from pages or from the program's memory
       const bool isClients = kind == 3, isIn = left >= 0 && top >= 0 && left + wide <= kWide && top + high <= kHigh;
       std::memcpy(reinterpret_cast<void*>(pages.address), user, kUserBytes);
@@ -161,11 +169,14 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
     if (y < 0 || y >= kHigh) continue;
     for (LONG x = 0; x < 6 + kWide; ++x) Set(expected.data(), row * kMost + x, x < 6 ? 0 : model[y * kWide + x - 6]);
   }
-  for (uint32_t i = 0; i < kUserBytes / Bytes(); ++i) ASSERT_EQ(Get(user, i), Get(expected.data(), i)) << i % kMost << ", " << i / kMost;
+  for (uint32_t i = 0; i < kUserBytes / Bytes(); ++i)
+    ASSERT_EQ(Get(user, i), Get(expected.data(), i)) << i % kMost << ", " << i / kMost;
 }
 
-INSTANTIATE_TEST_SUITE_P(, ClientPixels, testing::Values(Format{"L8", 50, 0}, Format{"R5G6B5", 23, 1}, Format{"A8R8G8B8", 21, 2},
-                                                          Format{"LinearL8", 50, 0, kResourceLinear}, Format{"LinearR5G6B5", 23, 1, kResourceLinear}),
+INSTANTIATE_TEST_SUITE_P(, ClientPixels,
+                         testing::Values(Format{"L8", 50, 0}, Format{"R5G6B5", 23, 1}, Format{"A8R8G8B8", 21, 2},
+                                         Format{"LinearL8", 50, 0, kResourceLinear},
+                                         Format{"LinearR5G6B5", 23, 1, kResourceLinear}),
                          [](const auto& info) { return info.param.name; });
 
 // Their blocks are larger than what a program asks for.

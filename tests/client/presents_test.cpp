@@ -47,13 +47,28 @@ TEST_F(ClientWindows, ShowDeepBuffersOnFlatDesktops) {
   program.FollowWindow();
   ASSERT_EQ(program.Create(), 0u);
   EXPECT_EQ(program.MakeBuffers(width, height), uint32_t{kClientResourceRefused});
-  ASSERT_EQ(program.Make(client::kFront, {.flags = kResourceFront, .kind = kResourcePlain, .format = kR5G6B5, .width = width, .height = height}), 0u);
-  ASSERT_EQ(program.Make(client::kBack, {.flags = kResourceBack, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
-  ASSERT_EQ(program.Make(client::kDepth, {.flags = kResourceDepth, .kind = kResourcePlain, .format = client::kD24S8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(
+                client::kFront,
+                {.flags = kResourceFront, .kind = kResourcePlain, .format = kR5G6B5, .width = width, .height = height}),
+            0u);
+  ASSERT_EQ(program.Make(client::kBack, {.flags = kResourceBack,
+                                         .kind = kResourcePlain,
+                                         .format = client::kA8R8G8B8,
+                                         .width = width,
+                                         .height = height}),
+            0u);
+  ASSERT_EQ(program.Make(client::kDepth, {.flags = kResourceDepth,
+                                          .kind = kResourcePlain,
+                                          .format = client::kD24S8,
+                                          .width = width,
+                                          .height = height}),
+            0u);
   // Others share it with the same pixels, or not at all.
   Program other(session, {0, 0, 10, 10});
   ASSERT_EQ(other.Create(), 0u);
-  EXPECT_EQ(other.Make(client::kBack, {.flags = kResourceBack, .kind = kResourcePlain, .format = kR5G6B5, .width = 10, .height = 10}), uint32_t{kClientResourceRefused});
+  EXPECT_EQ(other.Make(client::kBack,
+                       {.flags = kResourceBack, .kind = kResourcePlain, .format = kR5G6B5, .width = 10, .height = 10}),
+            uint32_t{kClientResourceRefused});
 
   ASSERT_EQ(program.MakeContext(), 0u);
   ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 50, 50})), 0u);
@@ -99,7 +114,11 @@ TEST_F(ClientWindows, ShowSurfacesOfTheirOwn) {
   Program program(session, {100, 100, 160, 150});
   program.Open();
   ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 60, .height = 50}), 0u);
-  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kOwn, 0).Clear(D3DCLEAR_TARGET, 0, {0, 0, 60, 50}).Render(D3DRS_CULLMODE, D3DCULL_NONE)), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands()
+                             .Drawables(kOwn, 0)
+                             .Clear(D3DCLEAR_TARGET, 0, {0, 0, 60, 50})
+                             .Render(D3DRS_CULLMODE, D3DCULL_NONE)),
+            0u);
   ClientPresent frame;
   frame.flags = kPresentPlain;
   frame.window = program.Window();
@@ -109,7 +128,8 @@ TEST_F(ClientWindows, ShowSurfacesOfTheirOwn) {
   std::vector<std::pair<RECTL, uint32_t>> expected;
   for (LONG x = 0; x < 60; x += 10) {
     const float left = x, right = x + 10;
-    const client::Corner corners[] = {{left, 0, 0, 1, ~0u}, {right, 0, 0, 1, ~0u}, {right, 50, 0, 1, ~0u}, {left, 50, 0, 1, ~0u}};
+    const client::Corner corners[] = {
+        {left, 0, 0, 1, ~0u}, {right, 0, 0, 1, ~0u}, {right, 50, 0, 1, ~0u}, {left, 50, 0, 1, ~0u}};
     ASSERT_EQ(program.Send(host::GlCommands().Vertices(host::kGlQuads, client::kInput, corners, 4)), 0u);
     ASSERT_EQ(program.Ask(frame), 0u);
     expected.push_back({{100 + x, 100, 110 + x, 150}, 0xFFFFFF});

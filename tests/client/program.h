@@ -7,14 +7,16 @@
 namespace client {
 
 inline constexpr uint32_t kA8R8G8B8 = host::GlProgram::kA8R8G8B8, kD24S8 = host::GlProgram::kD24S8;
-inline constexpr uint32_t kFront = host::GlProgram::kFront, kBack = host::GlProgram::kBack, kDepth = host::GlProgram::kDepth;
+inline constexpr uint32_t kFront = host::GlProgram::kFront, kBack = host::GlProgram::kBack,
+                          kDepth = host::GlProgram::kDepth;
 
 class Program : public host::GlProgram {
  public:
   Program(Session& session, const RECTL& area, uint32_t head = 0)
       : GlProgram(*session.heads[head]->Surface(), area), head(head), session_(&session) {}
   // On a desktop that several heads show.
-  Program(Session& session, const SURFOBJ& desktop, const RECTL& area) : GlProgram(desktop, area), head(0), session_(&session) {}
+  Program(Session& session, const SURFOBJ& desktop, const RECTL& area)
+      : GlProgram(desktop, area), head(0), session_(&session) {}
 
   ULONG Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) override {
     const host::InProcess here(process);

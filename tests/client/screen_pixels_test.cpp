@@ -44,8 +44,8 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
     if (test.hasPointer) profile.miniport.parameters[kParameterDrawnPointer] = 1;
     Session session(profile);
     if (test.hasSmoothEdges) session.miniport.SetOption("3D.AAMode", 0x51);
-    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)) && session.heads[0]->EnableSurface() &&
-                session.heads[0]->EnableDirectDraw());
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
     SURFOBJ* desktop = session.heads[0]->Surface();
     const SIZEL size = desktop->sizlBitmap;
     {
@@ -61,18 +61,28 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
       for (const uint32_t flags : {kResourceFront, kResourceBack}) {
         Image& image = images[flags == kResourceBack];
         image.pixels.resize(image.width * image.height);
-        ASSERT_EQ(program.Make(image.resource, {.flags = flags, .kind = kResourcePlain, .format = format, .width = uint32_t(image.width),
-                                                .height = uint32_t(image.height)}), 0u);
+        ASSERT_EQ(program.Make(image.resource, {.flags = flags,
+                                                .kind = kResourcePlain,
+                                                .format = format,
+                                                .width = uint32_t(image.width),
+                                                .height = uint32_t(image.height)}),
+                  0u);
       }
       if (test.hasSmoothEdges) {
-        ASSERT_EQ(program.Make(client::kDepth, {.flags = kResourceDepth, .kind = kResourcePlain, .format = client::kD24S8, .width = kWidth, .height = kHeight}), 0u);
+        ASSERT_EQ(program.Make(client::kDepth, {.flags = kResourceDepth,
+                                                .kind = kResourcePlain,
+                                                .format = client::kD24S8,
+                                                .width = kWidth,
+                                                .height = kHeight}),
+                  0u);
         ASSERT_EQ(program.MakeContext(), 0u);
       }
       host::Bitmap shape(70, 60, BMF_1BPP);
       for (ULONG i = 0; i < shape->cjBits; ++i) shape.Bytes()[i] = random();
       RECTL all = {0, 0, 70, 30};
       if (test.hasPointer) {
-        ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 30, 30, &all, 0), SPS_ACCEPT_NOEXCLUDE);
+        ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 30, 30, &all, 0),
+                  SPS_ACCEPT_NOEXCLUDE);
       }
 
       for (uint32_t round = 0; round < 60 && !testing::Test::HasFailure(); ++round) {
@@ -84,7 +94,8 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
         Image& image = images[round % 2];
         const bool isFirst = round < 2, isUpload = isFirst || random() % 2;
         const LONG left = isFirst ? 0 : random() % 100 - 5, top = isFirst ? 0 : random() % 60 - 5;
-        const LONG width = isFirst ? image.width : 1 + random() % 60, height = isFirst ? image.height : 1 + random() % 40;
+        const LONG width = isFirst ? image.width : 1 + random() % 60,
+                   height = isFirst ? image.height : 1 + random() % 40;
         const uint32_t bytes = width * height * pixelBytes;
         auto* user = static_cast<uint8_t*>(program.process.Allocate(bytes));
         for (uint32_t i = 0; i < bytes; ++i) user[i] = random();
@@ -104,13 +115,16 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
         copy.sizeCode = pixelBytes / 2;
         SCOPED_TRACE(testing::Message() << round << ": " << left << ", " << top << ", " << width << " x " << height
                                         << (isUpload ? ", written" : ", read") << (copy.isClipped ? ", clipped" : ""));
-        const auto holds = [=](const RECTL& r, LONG x, LONG y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
+        const auto holds = [=](const RECTL& r, LONG x, LONG y) {
+          return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
+        };
         for (LONG y = 0; y < height; ++y)
           for (LONG x = 0; x < width; ++x) {
             const LONG toX = left + x, toY = top + y, onX = toX / scale, onY = toY / scale;
             // Nothing lies over the window in a buffer of its own.
             if (!holds({0, 0, image.width, image.height}, toX, toY) ||
-                (copy.isClipped && (!holds(area, onX, onY) || (image.resource == client::kFront && holds(cover, onX, onY)))))
+                (copy.isClipped &&
+                 (!holds(area, onX, onY) || (image.resource == client::kFront && holds(cover, onX, onY)))))
               continue;
             uint32_t& pixel = image.pixels[toY * image.width + toX];
             const size_t at = ((copy.isBottomUp ? height - 1 - y : y) * width + x) * pixelBytes;
@@ -130,7 +144,9 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
       if (test.shown.kind && !test.features) {
         host::Bitmap seen(size.cx, size.cy, test.bits == 32 ? BMF_32BPP : BMF_16BPP);
         for (LONG y = 0; y < size.cy; ++y)
-          for (LONG x = 0; x < size.cx; ++x) std::memcpy(seen.Bytes() + y * seen->lDelta + x * pixelBytes, &images[0].pixels[y * size.cx + x], pixelBytes);
+          for (LONG x = 0; x < size.cx; ++x)
+            std::memcpy(seen.Bytes() + y * seen->lDelta + x * pixelBytes, &images[0].pixels[y * size.cx + x],
+                        pixelBytes);
         EXPECT_EQ(Difference(session, seen), "");
       } else {
         EXPECT_TRUE(PixelsOf(session, test.features ? surfaces->displayed : surfaces->primary) == images[0].pixels);

@@ -46,7 +46,8 @@ class ClientStates : public client::Desktop {
   static Words Flat(uint32_t colour) {
     Words packet = Words{kPacketVertices, 1, 5} + Input(0x822 | 2 << 16) + Words{4, 0, 0, 0};
     for (const float y : {0.0f, 1.0f})
-      for (const float x : {0.0f, 1.0f}) packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{colour} + Floats({x, y});
+      for (const float x : {0.0f, 1.0f})
+        packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{colour} + Floats({x, y});
     return packet;
   }
   // In space, with a normal and a colour. The corners of its front run clockwise.
@@ -80,13 +81,16 @@ class ClientStates : public client::Desktop {
   }
   // White, from the viewer.
   static Words Lit(uint32_t type = 3, std::initializer_list<float> direction = {0, 0, 1}) {
-    return Words{kPacketRenderStates, 1, D3DRS_LIGHTING, 1, kPacketLights, 2, 0, 2, type} + Floats({1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 2}) +
-           Floats(direction) + Floats({0, 0, 1, 0, 0, 0, 0}) + Words{0, 0};
+    return Words{kPacketRenderStates, 1, D3DRS_LIGHTING, 1, kPacketLights, 2, 0, 2, type} +
+           Floats({1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 2}) + Floats(direction) + Floats({0, 0, 1, 0, 0, 0, 0}) +
+           Words{0, 0};
   }
   // Its left half is red, the right one green.
-  void MakeTexture(uint32_t format = client::kA8R8G8B8, uint32_t left = 0xFFFF0000, uint32_t right = 0xFF00FF00, uint32_t texture = kTexture) {
+  void MakeTexture(uint32_t format = client::kA8R8G8B8, uint32_t left = 0xFFFF0000, uint32_t right = 0xFF00FF00,
+                   uint32_t texture = kTexture) {
     constexpr uint32_t kSide = 8;
-    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}), 0u);
+    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}),
+              0u);
     ClientCreateBuffer buffer;
     buffer.buffer = kPages + texture;
     buffer.kind = kBufferInPages;
@@ -98,9 +102,14 @@ class ClientStates : public client::Desktop {
     for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = i % kSide < kSide / 2 ? left : right;
     ASSERT_EQ(program->Send(Upload(texture)), 0u);
   }
-  Words Upload(uint32_t texture = kTexture) const { return {kPacketUploads, 1, kPages + texture, 0, 0, 0, devicePages, 0, 0, texture, 0, 0, 0, 8, 8, 1, 0, 0, 0, 0}; }
+  Words Upload(uint32_t texture = kTexture) const {
+    return {kPacketUploads, 1, kPages + texture, 0, 0, 0, devicePages, 0, 0, texture, 0, 0, 0, 8, 8, 1, 0, 0, 0, 0};
+  }
   static Words Textured() {
-    return {kPacketSamplerStates, 1, kSamplerTexture << 16, kTexture, kPacketStageStates, 2, D3DTSS_COLOROP << 16, D3DTOP_SELECTARG1,
+    return {kPacketSamplerStates,   1,
+            kSamplerTexture << 16,  kTexture,
+            kPacketStageStates,     2,
+            D3DTSS_COLOROP << 16,   D3DTOP_SELECTARG1,
             D3DTSS_COLORARG1 << 16, D3DTA_TEXTURE};
   }
 
@@ -147,10 +156,12 @@ TEST_F(ClientStates, DescribePixels) {
             (std::array<uint32_t, 2>{0xFF00FF, 0x00FFFF}));
   // A shader with a handle, with its own constants; without it the description holds again.
   const Words on = {kPacketStates, 2, kStatePixelShader, 3, kStatePixelShaderOn, 1};
-  EXPECT_EQ(Shown(Words{kPacketCreatePixelShader, 1, 3} + WordsOf(Described(false)) + on + Flat(0xFF00FF00)), All(0x008000));
+  EXPECT_EQ(Shown(Words{kPacketCreatePixelShader, 1, 3} + WordsOf(Described(false)) + on + Flat(0xFF00FF00)),
+            All(0x008000));
   EXPECT_EQ(Shown(Words{kPacketStageConstants, 1, 0, 0} + Floats({0, 1, 0, 1}) + Flat(0xFF00FF00)), All(0x00FF00));
   EXPECT_EQ(Shown(Words{kPacketDeletePixelShader, 1, 3} + Flat(0xFF00FF00)), All(kBlue));
-  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStatePixelShaderOn, 0} + Flat(0xFF000000)), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
+  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStatePixelShaderOn, 0} + Flat(0xFF000000)),
+            (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
   // Nobody can do that.
   CombinerProgramDesc wrong = Described(true);
   wrong.reads[0].operation = 17;
@@ -158,7 +169,8 @@ TEST_F(ClientStates, DescribePixels) {
 }
 
 TEST_F(ClientStates, LightBothSides) {
-  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0});
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) +
+                      Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0});
   const std::array<float, 3> here = {0, 0, 1}, away = {0, 0, -1};
   EXPECT_EQ(Shown(start + Body(here, 0)), All(0xFF0000));
   EXPECT_EQ(Shown(Body(away, 0, true)), All(0));
@@ -166,10 +178,12 @@ TEST_F(ClientStates, LightBothSides) {
   EXPECT_EQ(Shown(both + Body(here, 0)), All(0xFF0000));
   EXPECT_EQ(Shown(Body(away, 0, true)), All(0x00FF00));
   // The back's colour is the vertices'.
-  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBack, kColourDiffuse} + Body(away, 0xFF00FFFF, true)), All(0xFFFF00));
+  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBack, kColourDiffuse} + Body(away, 0xFF00FFFF, true)),
+            All(0xFFFF00));
   EXPECT_EQ(Shown(Body(away, 0xFF00FFFF, true)), All(0xFFFF00));
   EXPECT_EQ(Shown(Body(here, 0xFF00FFFF)), All(0xFF0000));
-  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)), All(0xFFFF00));
+  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)),
+            All(0xFFFF00));
 }
 
 // A program that has said nothing of its backs doesn't get those of others.
@@ -178,7 +192,9 @@ TEST_F(ClientStates, HaveMaterialsOfTheirOwn) {
   const Words back = Body({0, 0, -1}, 0, true);
   Program other(session, {70, 20, 90, 40});
   other.Open(width, height);
-  ASSERT_EQ(other.Send(Program::Clear(0, {0, 0, 20, 20}) + both + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0}) + back), 0u);
+  ASSERT_EQ(
+      other.Send(Program::Clear(0, {0, 0, 20, 20}) + both + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0}) + back),
+      0u);
   EXPECT_EQ(Shown(both + back), All(0));
 }
 
@@ -196,7 +212,8 @@ TEST_F(ClientStates, LightTheColoursOfVertices) {
 // A cone of 30 degrees lights the middle of a grid, seen from where the light is.
 TEST_F(ClientStates, LightWithSpots) {
   const auto spot = [](float falloff, float attenuation) {
-    return Words{kPacketLights, 1, 0, 2, 2} + Floats({1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -1, 0, falloff, attenuation, 0, 0, 30, 30});
+    return Words{kPacketLights, 1, 0, 2, 2} +
+           Floats({1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -1, 0, falloff, attenuation, 0, 0, 30, 30});
   };
   const Words start = Space() + Lit() + Material(kFaceFront, {1, 1, 1, 1}, {0, 0, 0, 0});
   const auto strip = [](float x) {
@@ -234,8 +251,10 @@ TEST_F(ClientStates, MakeCoordinates) {
   };
   const Words start = Space() + Textured() + Words{kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 2};
   // From left to right, and the other way round.
-  EXPECT_EQ(Shown(start + from(kObjectPlane) + matrix(0.5f, 0.5f) + Body({0, 0, 1}, 0)), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
-  EXPECT_EQ(Shown(from(kEyePlane) + matrix(-0.5f, 0.5f) + Body({0, 0, 1}, 0)), (std::array<uint32_t, 2>{0x00FF00, 0xFF0000}));
+  EXPECT_EQ(Shown(start + from(kObjectPlane) + matrix(0.5f, 0.5f) + Body({0, 0, 1}, 0)),
+            (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
+  EXPECT_EQ(Shown(from(kEyePlane) + matrix(-0.5f, 0.5f) + Body({0, 0, 1}, 0)),
+            (std::array<uint32_t, 2>{0x00FF00, 0xFF0000}));
   // Where a mirror shows what lies around.
   const Words plain = from(kSphereMap) + matrix(1, 0);
   EXPECT_EQ(Shown(plain + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));
@@ -246,32 +265,50 @@ TEST_F(ClientStates, MakeCoordinates) {
 TEST_F(ClientStates, SeeAllDepths) {
   const Words depths = Words{kPacketDepthScale, 1} + Floats({0.5f, 0.5f});
   for (const float depth : {-1.01f, -0.99f, 0.99f, 1.01f}) {
-    const Words projection = Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, depth, 1});
-    EXPECT_EQ(Shown(Space() + depths + projection + Body({0, 0, 1}, 0xFF0000FF)), All(std::abs(depth) < 1 ? 0xFF0000 : kBlue)) << depth;
+    const Words projection =
+        Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, depth, 1});
+    EXPECT_EQ(Shown(Space() + depths + projection + Body({0, 0, 1}, 0xFF0000FF)),
+              All(std::abs(depth) < 1 ? 0xFF0000 : kBlue))
+        << depth;
   }
 }
 
 // Nothing but the factor of depths changes between two bodies.
 TEST_F(ClientStates, HaveAFactorForDepths) {
-  const Words clear = host::GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1).Words();
+  const Words clear =
+      host::GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1).Words();
   const auto factor = [](float value) { return Words{kPacketDepthScale, 1} + Floats({value, 0.5f}); };
   const Words tests = {kPacketRenderStates, 3, D3DRS_ZENABLE, 1, D3DRS_ZWRITEENABLE, 1, D3DRS_ZFUNC, D3DCMP_LESS};
-  EXPECT_EQ(Shown(clear + Space() + tests + factor(0.5f) + Body({0, 0, 1}, 0xFF0000FF) + factor(0.1f) + Body({0, 0, 1}, 0xFF00FF00)), All(0x00FF00));
+  EXPECT_EQ(Shown(clear + Space() + tests + factor(0.5f) + Body({0, 0, 1}, 0xFF0000FF) + factor(0.1f) +
+                  Body({0, 0, 1}, 0xFF00FF00)),
+            All(0x00FF00));
 }
 
 // Flat shapes have the colour of their last corner.
 TEST_F(ClientStates, ColourFlatShapes) {
   constexpr uint32_t kColours[] = {0xFF000001, 0xFF000002, 0xFF000003, 0xFF000004};
-  const std::array<std::array<float, 2>, 4> kAround = {{{0, 0}, {0, 40}, {40, 40}, {40, 0}}}, kAcross = {{{0, 0}, {0, 40}, {40, 0}, {40, 40}}},
-                                            kLarge = {{{0, 0}, {0, 80}, {80, 0}}}, kAlong = {{{0, 20}, {20, 20}, {40, 20}}};
-  const struct { uint32_t kind, count; std::array<std::array<float, 2>, 4> places; std::array<uint32_t, 2> corners; } kCases[] = {
-      {host::kGlTriangles, 3, kLarge, {2, 2}},     {host::kGlTriangleStrip, 4, kAcross, {2, 3}}, {host::kGlFan, 4, kAround, {2, 3}},
-      {host::kGlQuads, 4, kAround, {3, 3}},        {host::kGlQuadStrip, 4, kAcross, {3, 3}},     {host::kGlLineStrip, 3, kAlong, {1, 2}},
-      {host::kGlLines, 2, {{{0, 20}, {40, 20}}}, {1, 1}}};
+  const std::array<std::array<float, 2>, 4> kAround = {{{0, 0}, {0, 40}, {40, 40}, {40, 0}}},
+                                            kAcross = {{{0, 0}, {0, 40}, {40, 0}, {40, 40}}},
+                                            kLarge = {{{0, 0}, {0, 80}, {80, 0}}},
+                                            kAlong = {{{0, 20}, {20, 20}, {40, 20}}};
+  const struct {
+    uint32_t kind, count;
+    std::array<std::array<float, 2>, 4> places;
+    std::array<uint32_t, 2> corners;
+  } kCases[] = {{host::kGlTriangles, 3, kLarge, {2, 2}},
+                {host::kGlTriangleStrip, 4, kAcross, {2, 3}},
+                {host::kGlFan, 4, kAround, {2, 3}},
+                {host::kGlQuads, 4, kAround, {3, 3}},
+                {host::kGlQuadStrip, 4, kAcross, {3, 3}},
+                {host::kGlLineStrip, 3, kAlong, {1, 2}},
+                {host::kGlLines, 2, {{{0, 20}, {40, 20}}}, {1, 1}}};
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.kind);
-    Words packet = Words{kPacketRenderStates, 2, D3DRS_SHADEMODE, D3DSHADE_FLAT, D3DRS_CULLMODE, D3DCULL_NONE, kPacketVertices, 1, test.kind} + Input(0x822) + Words{test.count, 0, 0, 0};
-    for (uint32_t i = 0; i < test.count; ++i) packet = packet + Floats({test.places[i][0], test.places[i][1], 0.5f, 1}) + Words{kColours[i]};
+    Words packet = Words{kPacketRenderStates, 2, D3DRS_SHADEMODE, D3DSHADE_FLAT, D3DRS_CULLMODE, D3DCULL_NONE,
+                         kPacketVertices,     1, test.kind} +
+                   Input(0x822) + Words{test.count, 0, 0, 0};
+    for (uint32_t i = 0; i < test.count; ++i)
+      packet = packet + Floats({test.places[i][0], test.places[i][1], 0.5f, 1}) + Words{kColours[i]};
     const auto colour = [&](uint32_t corner) { return (corner + 1) << 16; };
     EXPECT_EQ(Shown(packet), (std::array{colour(test.corners[0]), colour(test.corners[1])}));
   }
@@ -279,8 +316,10 @@ TEST_F(ClientStates, ColourFlatShapes) {
 
 // Half of the way into it, at each corner or at each pixel.
 TEST_F(ClientStates, HaveFog) {
-  const Words fog = Words{kPacketRenderStates, 4, D3DRS_FOGENABLE, 1, D3DRS_FOGCOLOR, 0xFF0000, D3DRS_FOGSTART, Word(0), D3DRS_FOGEND, Word(20)};
-  const Words distant = Words{kPacketTransforms, 1, 3} + Floats({10, 0, 0, 0, 0, 10, 0, 0, 0, 0, -1.052632f, -1, 0, 0, -1.052632f, 0});
+  const Words fog = Words{kPacketRenderStates, 4,       D3DRS_FOGENABLE, 1,       D3DRS_FOGCOLOR, 0xFF0000,
+                          D3DRS_FOGSTART,      Word(0), D3DRS_FOGEND,    Word(20)};
+  const Words distant =
+      Words{kPacketTransforms, 1, 3} + Floats({10, 0, 0, 0, 0, 10, 0, 0, 0, 0, -1.052632f, -1, 0, 0, -1.052632f, 0});
   const Words byCorners = {kPacketRenderStates, 1, D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR};
   const Words byPixels = {kPacketRenderStates, 2, D3DRS_FOGVERTEXMODE, D3DFOG_NONE, D3DRS_FOGTABLEMODE, D3DFOG_LINEAR};
   for (const Words& kind : {byCorners, distant + byPixels}) {
@@ -298,22 +337,37 @@ TEST_F(ClientStates, CompareDepths) {
     Words packet = Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
     for (const float y : {0.0f, 1.0f})
       for (const float x : {0.0f, 1.0f})
-        packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{0} + Floats({x * last, y * last, depth * last, last});
+        packet =
+            packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{0} + Floats({x * last, y * last, depth * last, last});
     return packet;
   };
   EXPECT_EQ(Shown(Textured() + flat(0, 1)), (std::array<uint32_t, 2>{0x191919, kWhite}));
-  const struct { uint32_t function; float depth; std::array<uint32_t, 2> shown; } kCases[] = {
-      {D3DCMP_LESSEQUAL, 0.5f, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.5f, {kWhite, 0}}, {D3DCMP_LESS, 0.5f, {0, kWhite}},
-      {D3DCMP_GREATER, 0.5f, {kWhite, 0}},         {D3DCMP_LESSEQUAL, 0.1f, {kWhite, kWhite}}, {D3DCMP_GREATER, 0.1f, {0, 0}},
-      {D3DCMP_LESSEQUAL, 0.10001f, {0, kWhite}},   {D3DCMP_LESSEQUAL, 1, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.1f, {kWhite, 0}},
-      {D3DCMP_GREATEREQUAL, 0.09999f, {0, 0}},     {D3DCMP_LESSEQUAL, 7, {0, kWhite}},       {D3DCMP_NEVER, 0, {0, 0}},
-      {D3DCMP_ALWAYS, 1, {kWhite, kWhite}},        {D3DCMP_EQUAL, 0.1f, {kWhite, 0}},       {D3DCMP_EQUAL, 1, {0, kWhite}},
-      {D3DCMP_EQUAL, 0.10001f, {0, 0}},            {D3DCMP_EQUAL, 0.09999f, {0, 0}},         {D3DCMP_NOTEQUAL, 0.1f, {0, kWhite}},
-      {D3DCMP_NOTEQUAL, 0.10001f, {kWhite, kWhite}}, {D3DCMP_NOTEQUAL, 0.09999f, {kWhite, kWhite}}};
+  const struct { uint32_t function; float depth; std::array<uint32_t, 2> shown;
+  } kCases[] = {{D3DCMP_LESSEQUAL, 0.5f, {0, kWhite}},
+                {D3DCMP_GREATEREQUAL, 0.5f, {kWhite, 0}},
+                {D3DCMP_LESS, 0.5f, {0, kWhite}},
+                {D3DCMP_GREATER, 0.5f, {kWhite, 0}},
+                {D3DCMP_LESSEQUAL, 0.1f, {kWhite, kWhite}},
+                {D3DCMP_GREATER, 0.1f, {0, 0}},
+                {D3DCMP_LESSEQUAL, 0.10001f, {0, kWhite}},
+                {D3DCMP_LESSEQUAL, 1, {0, kWhite}},
+                {D3DCMP_GREATEREQUAL, 0.1f, {kWhite, 0}},
+                {D3DCMP_GREATEREQUAL, 0.09999f, {0, 0}},
+                {D3DCMP_LESSEQUAL, 7, {0, kWhite}},
+                {D3DCMP_NEVER, 0, {0, 0}},
+                {D3DCMP_ALWAYS, 1, {kWhite, kWhite}},
+                {D3DCMP_EQUAL, 0.1f, {kWhite, 0}},
+                {D3DCMP_EQUAL, 1, {0, kWhite}},
+                {D3DCMP_EQUAL, 0.10001f, {0, 0}},
+                {D3DCMP_EQUAL, 0.09999f, {0, 0}},
+                {D3DCMP_NOTEQUAL, 0.1f, {0, kWhite}},
+                {D3DCMP_NOTEQUAL, 0.10001f, {kWhite, kWhite}},
+                {D3DCMP_NOTEQUAL, 0.09999f, {kWhite, kWhite}}};
   const Words projected = {kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 4 | D3DTTFF_PROJECTED};
   for (const float last : {1.0f, 4.0f}) {
     for (const auto& test : kCases) {
-      const Words compares = {kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16, test.function};
+      const Words compares = {kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16,
+                              test.function};
       EXPECT_EQ(Shown((last == 1 ? Words() : projected) + compares + flat(test.depth, last)), test.shown)
           << test.function << ", " << test.depth << ", " << last;
     }
@@ -343,13 +397,17 @@ TEST_F(ClientStates, FindEqualDepths) {
     ASSERT_EQ(program->Send(Upload()), 0u);
     for (uint32_t function = D3DCMP_NEVER; function <= D3DCMP_ALWAYS; ++function) {
       for (const int side : {-1, 0, 1}) {
-        Words packets = Textured() + Words{kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16, function};
+        Words packets =
+            Textured() +
+            Words{kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16, function};
         for (uint32_t i = 0; i < kSide * kSide; ++i) {
           const float u = (i % kSide + 0.5f) / kSide, v = (i / kSide + 0.5f) / kSide;
           packets = packets + Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
           for (const uint32_t y : {0, 1})
             for (const uint32_t x : {0, 1})
-              packets = packets + Floats({float(kSquare * (i % kSide + x)), float(kSquare * (i / kSide + y)), 0.5f, 1}) + Words{0} + Floats({u, v, depths[i] + side * kStep, 1});
+              packets = packets +
+                        Floats({float(kSquare * (i % kSide + x)), float(kSquare * (i / kSide + y)), 0.5f, 1}) +
+                        Words{0} + Floats({u, v, depths[i] + side * kStep, 1});
         }
         Shown(packets);
         const std::vector<uint32_t> pixels = Pixels(session.Pdev());
@@ -371,19 +429,36 @@ TEST_F(ClientStates, CompareDepthsOfSeveralTextures) {
   MakeTexture(kD24X8, 0xFFFFFF, 0x199999, kTexture + 1);
   Words flat = Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
   for (const float y : {0.0f, 1.0f})
-    for (const float x : {0.0f, 1.0f}) flat = flat + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{~0u} + Floats({x, y, 0.5f, 1});
+    for (const float x : {0.0f, 1.0f})
+      flat = flat + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{~0u} + Floats({x, y, 0.5f, 1});
   const auto compare = [](uint32_t stage, uint32_t function) {
-    return Words{kPacketSamplerStates, 3, kSamplerTexture << 16 | stage, kTexture + stage, kSamplerDepthCompare << 16 | stage, 1, (kSamplerDepthCompare + 3) << 16 | stage, function};
+    return Words{kPacketSamplerStates,
+                 3,
+                 kSamplerTexture << 16 | stage,
+                 kTexture + stage,
+                 kSamplerDepthCompare << 16 | stage,
+                 1,
+                 (kSamplerDepthCompare + 3) << 16 | stage,
+                 function};
   };
   // One is in the shadow on the left, the other on the right.
-  const struct { uint32_t stages, function; std::array<uint32_t, 2> shown; } kCases[] = {
-      {2, D3DCMP_LESSEQUAL, {0, 0}}, {2, D3DCMP_GREATEREQUAL, {0, kWhite}}, {3, D3DCMP_LESSEQUAL, {0, 0}}, {5, D3DCMP_LESSEQUAL, {0, kWhite}}, {8, D3DCMP_LESSEQUAL, {kWhite, kWhite}}};
+  const struct { uint32_t stages, function; std::array<uint32_t, 2> shown;
+  } kCases[] = {{2, D3DCMP_LESSEQUAL, {0, 0}},
+                {2, D3DCMP_GREATEREQUAL, {0, kWhite}},
+                {3, D3DCMP_LESSEQUAL, {0, 0}},
+                {5, D3DCMP_LESSEQUAL, {0, kWhite}},
+                {8, D3DCMP_LESSEQUAL, {kWhite, kWhite}}};
   for (const auto& test : kCases) {
     Words states = compare(0, D3DCMP_LESSEQUAL) + compare(1, test.function);
     for (uint32_t i = 0; i < 8; ++i) {
-      const uint32_t operation = i < 2 ? D3DTOP_MODULATE : i < test.stages ? D3DTOP_ADD : D3DTOP_DISABLE, argument = i < 2 ? D3DTA_TEXTURE : D3DTA_TFACTOR;
+      const uint32_t operation = i < 2             ? D3DTOP_MODULATE
+                                 : i < test.stages ? D3DTOP_ADD
+                                                   : D3DTOP_DISABLE,
+                     argument = i < 2 ? D3DTA_TEXTURE : D3DTA_TFACTOR;
       states = states + Words{kPacketStageStates, 7, D3DTSS_TEXCOORDINDEX << 16 | i, 0};
-      for (const uint32_t first : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) states = states + Words{first << 16 | i, operation, (first + 1) << 16 | i, argument, (first + 2) << 16 | i, D3DTA_CURRENT};
+      for (const uint32_t first : {D3DTSS_COLOROP, D3DTSS_ALPHAOP})
+        states = states + Words{first << 16 | i,       operation,    (first + 1) << 16 | i, argument,
+                                (first + 2) << 16 | i, D3DTA_CURRENT};
     }
     EXPECT_EQ(Shown(states + flat), test.shown) << test.stages << " stages, " << test.function;
   }

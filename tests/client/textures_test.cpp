@@ -7,7 +7,10 @@ namespace {
 
 class ClientTextures : public client::Desktop {
  protected:
-  ClientTextures() : Desktop(200, 180, [](host::BoardProfile& profile) { profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap; }) {}
+  ClientTextures()
+      : Desktop(200, 180,
+                [](host::BoardProfile& profile) { profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap; }) {
+  }
 
   static ClientLockReply Lock(Program& program, uint32_t resource, uint32_t level = 0) {
     ClientLockResource request;
@@ -42,25 +45,33 @@ TEST_F(ClientTextures, KeepTheirPixels) {
     for (uint32_t i = 0; i < std::size(cases); ++i) {
       const ClientLockReply lock = Lock(program, i + 1);
       ASSERT_GE(lock.pitch, cases[i].rowBytes);
-      for (uint32_t y = 0; y < cases[i].rows; ++y) act(i, y, reinterpret_cast<uint8_t*>(lock.address) + y * lock.pitch, cases[i].rowBytes);
+      for (uint32_t y = 0; y < cases[i].rows; ++y)
+        act(i, y, reinterpret_cast<uint8_t*>(lock.address) + y * lock.pitch, cases[i].rowBytes);
       Unlock(program, i + 1);
     }
   };
   for (uint32_t i = 0; i < std::size(cases); ++i)
-    ASSERT_EQ(program.Make(i + 1, {.flags = cases[i].flags, .word = 1, .kind = kResourceTexture, .format = cases[i].format,
-                                   .width = kSide, .height = kSide, .smallerLevels = cases[i].flags & kResourceMipmapped ? 6u : 0u}), 0u);
+    ASSERT_EQ(program.Make(i + 1, {.flags = cases[i].flags,
+                                   .word = 1,
+                                   .kind = kResourceTexture,
+                                   .format = cases[i].format,
+                                   .width = kSide,
+                                   .height = kSide,
+                                   .smallerLevels = cases[i].flags & kResourceMipmapped ? 6u : 0u}),
+              0u);
   forEachRow([](uint32_t i, uint32_t y, uint8_t* row, uint32_t bytes) {
     for (uint32_t x = 0; x < bytes; ++x) row[x] = static_cast<uint8_t>(x * 7 + y * 13 + i);
   });
   ChangeMode();
   ASSERT_EQ(program.Ask(ClientAttach()), 0u);
   forEachRow([](uint32_t i, uint32_t y, const uint8_t* row, uint32_t bytes) {
-    for (uint32_t x = 0; x < bytes; ++x) ASSERT_EQ(row[x], static_cast<uint8_t>(x * 7 + y * 13 + i)) << i << ": " << x << ", " << y;
+    for (uint32_t x = 0; x < bytes; ++x)
+      ASSERT_EQ(row[x], static_cast<uint8_t>(x * 7 + y * 13 + i)) << i << ": " << x << ", " << y;
   });
 }
 
-// Programs draw on textures and on surfaces of their own, and then with them. Depths that the engine can't read count as no
-// texture.
+// Programs draw on textures and on surfaces of their own, and then with them. Depths that the engine can't read count
+// as no texture.
 TEST_F(ClientTextures, ShowWhatWasDrawnOnThem) {
   constexpr uint32_t kOwn = 9, kR5G6B5 = 23, kD15S1 = 73, kD24X4S4 = 79, kD16 = 80;
   constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF, kWhite = 0xFFFFFF;
@@ -72,22 +83,34 @@ TEST_F(ClientTextures, ShowWhatWasDrawnOnThem) {
                                 {0, kSide, 0, 1, kGreen, 0, 1}, {kSide, kSide, 0, 1, kGreen, 1, 1}};
   Program program(session, kArea);
   program.Open(width, height);
-  for (const Case& c : {Case{kResourceTexture, client::kA8R8G8B8, kRed, kBlue}, {kResourceTexture, kR5G6B5, kRed, kBlue},
-                        {kResourcePlain, client::kA8R8G8B8, kRed, kBlue}, {kResourcePlain, kR5G6B5, kRed, kBlue},
-                        {kResourceTexture, client::kD24S8, kGreen, kGreen}, {kResourceTexture, kD15S1, kGreen, kGreen},
-                        {kResourceTexture, kD24X4S4, kGreen, kGreen}, {kResourcePlain, kD16, kGreen, kGreen}}) {
+  for (const Case& c : {Case{kResourceTexture, client::kA8R8G8B8, kRed, kBlue},
+                        {kResourceTexture, kR5G6B5, kRed, kBlue},
+                        {kResourcePlain, client::kA8R8G8B8, kRed, kBlue},
+                        {kResourcePlain, kR5G6B5, kRed, kBlue},
+                        {kResourceTexture, client::kD24S8, kGreen, kGreen},
+                        {kResourceTexture, kD15S1, kGreen, kGreen},
+                        {kResourceTexture, kD24X4S4, kGreen, kGreen},
+                        {kResourcePlain, kD16, kGreen, kGreen}}) {
     SCOPED_TRACE(testing::Message() << "kind " << c.kind << ", format " << c.format);
     ASSERT_EQ(program.Make(kOwn, {.kind = c.kind, .format = c.format, .width = kSide, .height = kSide}), 0u);
     host::GlCommands draw, show;
     draw.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, kWhite, kAll);
-    draw.Drawables(kOwn, 0).Clear(D3DCLEAR_TARGET, kRed, {0, 0, kSide / 2, kSide}).Clear(D3DCLEAR_TARGET, kBlue, {kSide / 2, 0, kSide, kSide});
+    draw.Drawables(kOwn, 0)
+        .Clear(D3DCLEAR_TARGET, kRed, {0, 0, kSide / 2, kSide})
+        .Clear(D3DCLEAR_TARGET, kBlue, {kSide / 2, 0, kSide, kSide});
     ASSERT_EQ(program.Send(draw) | program.Present(kSide, kSide), 0u);
     EXPECT_EQ(Difference({{kArea, kWhite}}), "");
-    show.Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0).Sampler(0, kSamplerTexture, kOwn);
+    show.Drawables(client::kBack, client::kDepth)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 0)
+        .Sampler(0, kSamplerTexture, kOwn);
     show.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
-    show.Vertices(host::kGlTriangleStrip, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates), kSquare, 4);
+    show.Vertices(host::kGlTriangleStrip,
+                  host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates),
+                  kSquare, 4);
     ASSERT_EQ(program.Send(show) | program.Present(kSide, kSide), 0u);
-    EXPECT_EQ(Difference({{kArea, c.right}, {{kArea.left, kArea.top, kArea.left + kSide / 2, kArea.bottom}, c.left}}), "");
+    EXPECT_EQ(Difference({{kArea, c.right}, {{kArea.left, kArea.top, kArea.left + kSide / 2, kArea.bottom}, c.left}}),
+              "");
     ClientDestroyResource destroy;
     destroy.resource = kOwn;
     ASSERT_EQ(program.Ask(destroy), 0u);
@@ -105,7 +128,8 @@ TEST_F(ClientTextures, AreRefusedWhenTheEngineCantReadThem) {
   Program program(session, {0, 0, 50, 50});
   ASSERT_EQ(program.Create(), 0u);
   for (const ClientResourceDescription& each : wrong)
-    EXPECT_EQ(program.Make(1, each), uint32_t{kClientResourceRefused}) << each.width << " x " << each.height << ", " << each.flags;
+    EXPECT_EQ(program.Make(1, each), uint32_t{kClientResourceRefused})
+        << each.width << " x " << each.height << ", " << each.flags;
 }
 
 // A program takes over what another one would make again, and finds it by the handles of who had it first.
@@ -147,12 +171,16 @@ TEST_F(ClientTextures, AreTakenOver) {
   EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(friendly, 7).address), 0x1234u);
 }
 
-// Whoever comes back first makes the memory again, and the owner may never come. After another mode the machine's memory
-// isn't offered at once.
+// Whoever comes back first makes the memory again, and the owner may never come. After another mode the machine's
+// memory isn't offered at once.
 TEST_F(ClientTextures, ComeBackWithAnybody) {
   for (const uint32_t pixel : {0x1234, 0x5678}) {
-    const ClientResourceDescription shared = {.flags = pixel == 0x1234 ? kResourceAsNonLocal : 0u, .word = 1, .kind = kResourceTexture,
-                                              .format = client::kA8R8G8B8, .width = 16, .height = 8};
+    const ClientResourceDescription shared = {.flags = pixel == 0x1234 ? kResourceAsNonLocal : 0u,
+                                              .word = 1,
+                                              .kind = kResourceTexture,
+                                              .format = client::kA8R8G8B8,
+                                              .width = 16,
+                                              .height = 8};
     std::optional<Program> owner(std::in_place, session, RECTL{0, 0, 50, 50});
     Program heir(session, {0, 0, 50, 50});
     ASSERT_EQ(owner->Create() | heir.Create(), 0u);
@@ -176,7 +204,8 @@ TEST_F(ClientTextures, ComeBackWithAnybody) {
 
 // Nobody gets more back than there was.
 TEST_F(ClientTextures, AreNoLargerThanWhatTheyShare) {
-  ClientResourceDescription description = {.word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 16};
+  ClientResourceDescription description = {
+      .word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 16};
   Program owner(session, {0, 0, 50, 50}), other(session, {0, 0, 50, 50});
   ASSERT_EQ(owner.Create() | other.Create(), 0u);
   ClientCreateResourceReply made = {};

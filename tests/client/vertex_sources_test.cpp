@@ -27,30 +27,37 @@ struct Draw {
 
 // Hilly ground, turned towards the light in a different way at each place.
 Vertex At(float x, float y, float lift = 0) {
-  const float slopeX = 0.4f * std::cos(3 * x), slopeY = 0.3f * std::sin(4 * y), z = -6 + lift + 0.3f * std::sin(3 * x + y);
+  const float slopeX = 0.4f * std::cos(3 * x), slopeY = 0.3f * std::sin(4 * y),
+              z = -6 + lift + 0.3f * std::sin(3 * x + y);
   const float length = std::sqrt(slopeX * slopeX + slopeY * slopeY + 1);
   return {x, y, z, -slopeX / length, -slopeY / length, 1 / length, x, 0.7f * y};
 }
 
 std::vector<Draw> Scene() {
   const States kPlain = {{D3DRS_ALPHABLENDENABLE, 0}, {D3DRS_STENCILENABLE, 0}};
-  const States kMark = {{D3DRS_STENCILENABLE, 1}, {D3DRS_STENCILFUNC, D3DCMP_ALWAYS}, {D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE}};
+  const States kMark = {
+      {D3DRS_STENCILENABLE, 1}, {D3DRS_STENCILFUNC, D3DCMP_ALWAYS}, {D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE}};
   const States kMarked = {{D3DRS_STENCILFUNC, D3DCMP_EQUAL}, {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP}};
   const States kBlended = {{D3DRS_STENCILENABLE, 0}, {D3DRS_ALPHABLENDENABLE, 1}};
   std::vector<Draw> scene;
   auto& ground = scene.emplace_back("quads", host::kGlQuads, std::vector<Vertex>(), kPlain).vertices;
   for (int i = 0; i < 12; ++i) {
     const float x = -2.4f + 1.2f * float(i % 4), y = -1.8f + 1.2f * float(i / 4);
-    for (const Vertex& corner : {At(x, y), At(x + 1.1f, y), At(x + 1.1f, y + 1.1f), At(x, y + 1.1f)}) ground.push_back(corner);
+    for (const Vertex& corner : {At(x, y), At(x + 1.1f, y), At(x + 1.1f, y + 1.1f), At(x, y + 1.1f)})
+      ground.push_back(corner);
   }
   auto& disk = scene.emplace_back("a polygon", host::kGlPolygon, std::vector<Vertex>(), kMark).vertices;
-  for (int i = 0; i < 9; ++i) disk.push_back(At(-0.8f + 1.1f * std::cos(0.7f * i), 0.3f + 1.1f * std::sin(0.7f * i), 0.5f));
+  for (int i = 0; i < 9; ++i)
+    disk.push_back(At(-0.8f + 1.1f * std::cos(0.7f * i), 0.3f + 1.1f * std::sin(0.7f * i), 0.5f));
   auto& ribbon = scene.emplace_back("a strip", host::kGlTriangleStrip, std::vector<Vertex>(), kMarked).vertices;
-  for (int i = 0; i < 15; ++i) ribbon.push_back(At(-2.5f + 0.33f * i, (i % 2 ? 0.5f : 0) + 0.2f * std::sin(0.8f * i), 0.9f));
+  for (int i = 0; i < 15; ++i)
+    ribbon.push_back(At(-2.5f + 0.33f * i, (i % 2 ? 0.5f : 0) + 0.2f * std::sin(0.8f * i), 0.9f));
   auto& fan = scene.emplace_back("a fan", host::kGlFan, std::vector<Vertex>{At(1, -0.7f, 1.4f)}, kBlended).vertices;
-  for (int i = 0; i < 10; ++i) fan.push_back(At(1 + 0.9f * std::cos(0.7f * i), -0.7f + 0.9f * std::sin(0.7f * i), 0.8f));
+  for (int i = 0; i < 10; ++i)
+    fan.push_back(At(1 + 0.9f * std::cos(0.7f * i), -0.7f + 0.9f * std::sin(0.7f * i), 0.8f));
   auto& pieces = scene.emplace_back("triangles", host::kGlTriangles, std::vector<Vertex>(), States()).vertices;
-  for (int i = 0; i < 15; ++i) pieces.push_back(At(-2.2f + 0.9f * (i / 3) + (i % 3 == 1 ? 0.8f : 0), 1 + (i % 3 == 2 ? 0.7f : 0), 1));
+  for (int i = 0; i < 15; ++i)
+    pieces.push_back(At(-2.2f + 0.9f * (i / 3) + (i % 3 == 1 ? 0.8f : 0), 1 + (i % 3 == 2 ? 0.7f : 0), 1));
   auto& band = scene.emplace_back("a strip of quads", host::kGlQuadStrip, std::vector<Vertex>(), kPlain).vertices;
   for (int i = 0; i < 10; ++i) band.push_back(At(-2 + 0.8f * (i / 2), -1.5f + (i % 2 ? 0.4f : 0), 1));
   const auto curve = [](int count, float y) {
@@ -85,7 +92,8 @@ std::vector<Vertex> Plain(const Draw& draw, DWORD* kind) {
       *kind = D3DPT_TRIANGLELIST;
       vertices.clear();
       for (uint32_t i = 0; i + 3 < draw.vertices.size(); i += isStrip ? 2 : 4)
-        for (const uint32_t k : {0, 1, 2, 0, 2, 3}) vertices.push_back(draw.vertices[i + (isStrip && k > 1 ? 5 - k : k)]);
+        for (const uint32_t k : {0, 1, 2, 0, 2, 3})
+          vertices.push_back(draw.vertices[i + (isStrip && k > 1 ? 5 - k : k)]);
       break;
     }
     default: *kind = D3DPT_TRIANGLEFAN;
@@ -104,20 +112,38 @@ uint32_t Primitives(DWORD kind, uint32_t vertices) {
 
 uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
-// ---- What both interfaces are told. They look in opposite directions, and a light's direction leads to it or from it. -------
+// ---- What both interfaces are told. They look in opposite directions, and a light's direction leads to it or from it.
 
 constexpr float kNear = 3, kFar = 9, kDeep = kFar / (kNear - kFar);
 constexpr D3DMATRIX kTurned = {{{0.96f, 0.28f, 0, 0}, {-0.28f, 0.96f, 0, 0}, {0, 0, 1, 0}, {0.1f, 0, 0.2f, 1}}};
-constexpr D3DMATERIAL7 kMaterial = {{0.9f, 0.8f, 1, 1}, {0.5f, 0.6f, 0.4f, 1}, {0.7f, 0.6f, 0.5f, 1}, {0.05f, 0, 0.1f, 1}, 10};
-const States kAlways = {
-    {D3DRS_LIGHTING, 1}, {D3DRS_SPECULARENABLE, 1}, {D3DRS_LOCALVIEWER, 0}, {D3DRS_COLORVERTEX, 0}, {D3DRS_CULLMODE, D3DCULL_NONE},
-    {D3DRS_ZENABLE, 1}, {D3DRS_ZWRITEENABLE, 1}, {D3DRS_ZFUNC, D3DCMP_LESSEQUAL}, {D3DRS_SHADEMODE, D3DSHADE_GOURAUD},
-    {D3DRS_FOGENABLE, 1}, {D3DRS_FOGCOLOR, 0x6080A0}, {D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR}, {D3DRS_FOGTABLEMODE, D3DFOG_NONE},
-    {D3DRS_FOGSTART, Bits(4)}, {D3DRS_FOGEND, Bits(7.5f)}, {D3DRS_STENCILREF, 5}, {D3DRS_STENCILMASK, 0xFF}, {D3DRS_STENCILWRITEMASK, 0xFF},
-    {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP}, {D3DRS_STENCILZFAIL, D3DSTENCILOP_KEEP}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
-    {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}, {D3DRS_DITHERENABLE, 0}};
-const States kTextured = {{D3DTSS_MAGFILTER, D3DTEXF_LINEAR}, {D3DTSS_MINFILTER, D3DTEXF_LINEAR}, {D3DTSS_COLOROP, D3DTOP_MODULATE},
-                          {D3DTSS_COLORARG1, D3DTA_TEXTURE}, {D3DTSS_COLORARG2, D3DTA_DIFFUSE}, {D3DTSS_ALPHAOP, D3DTOP_SELECTARG1},
+constexpr D3DMATERIAL7 kMaterial = {
+    {0.9f, 0.8f, 1, 1}, {0.5f, 0.6f, 0.4f, 1}, {0.7f, 0.6f, 0.5f, 1}, {0.05f, 0, 0.1f, 1}, 10};
+const States kAlways = {{D3DRS_LIGHTING, 1},
+                        {D3DRS_SPECULARENABLE, 1},
+                        {D3DRS_LOCALVIEWER, 0},
+                        {D3DRS_COLORVERTEX, 0},
+                        {D3DRS_CULLMODE, D3DCULL_NONE},
+                        {D3DRS_ZENABLE, 1},
+                        {D3DRS_ZWRITEENABLE, 1},
+                        {D3DRS_ZFUNC, D3DCMP_LESSEQUAL},
+                        {D3DRS_SHADEMODE, D3DSHADE_GOURAUD},
+                        {D3DRS_FOGENABLE, 1},
+                        {D3DRS_FOGCOLOR, 0x6080A0},
+                        {D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR},
+                        {D3DRS_FOGTABLEMODE, D3DFOG_NONE},
+                        {D3DRS_FOGSTART, Bits(4)},
+                        {D3DRS_FOGEND, Bits(7.5f)},
+                        {D3DRS_STENCILREF, 5},
+                        {D3DRS_STENCILMASK, 0xFF},
+                        {D3DRS_STENCILWRITEMASK, 0xFF},
+                        {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP},
+                        {D3DRS_STENCILZFAIL, D3DSTENCILOP_KEEP},
+                        {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                        {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA},
+                        {D3DRS_DITHERENABLE, 0}};
+const States kTextured = {{D3DTSS_MAGFILTER, D3DTEXF_LINEAR}, {D3DTSS_MINFILTER, D3DTEXF_LINEAR},
+                          {D3DTSS_COLOROP, D3DTOP_MODULATE},  {D3DTSS_COLORARG1, D3DTA_TEXTURE},
+                          {D3DTSS_COLORARG2, D3DTA_DIFFUSE},  {D3DTSS_ALPHAOP, D3DTOP_SELECTARG1},
                           {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}};
 constexpr uint32_t kGround = 0x203050, kTextureSide = 16;
 
@@ -150,18 +176,25 @@ std::vector<uint32_t> Texels() {
   return texels;
 }
 
-// Lit by the direction alone; the colour has to pass for a number. The bytes of a colour are red, green and blue for one interface, blue, green and red for the
-// other.
+// Lit by the direction alone; the colour has to pass for a number. The bytes of a colour are red, green and blue for
+// one interface, blue, green and red for the other.
 Vertex OnScreen(const Vertex& vertex, uint32_t width, uint32_t height) {
   const float w = -1 / vertex.z;
   const auto channel = [](float normal) { return uint32_t(140 + 100 * normal); };
-  const ScreenVertex shown = {width * (0.5f + vertex.x * w), height * (0.5f - 1.3f * vertex.y * w), kDeep * (vertex.z + kNear) * w, w,
-                              0x80000000 | channel(vertex.normalX) | channel(vertex.normalY) << 8 | channel(vertex.normalZ - 1) << 16, 0,
-                              vertex.u, vertex.v};
+  const ScreenVertex shown = {
+      width * (0.5f + vertex.x * w),
+      height * (0.5f - 1.3f * vertex.y * w),
+      kDeep * (vertex.z + kNear) * w,
+      w,
+      0x80000000 | channel(vertex.normalX) | channel(vertex.normalY) << 8 | channel(vertex.normalZ - 1) << 16,
+      0,
+      vertex.u,
+      vertex.v};
   return std::bit_cast<Vertex>(shown);
 }
 
-// The driver hands on what programs have transformed, and does so vertex by vertex where the engine's own way is switched off.
+// The driver hands on what programs have transformed, and does so vertex by vertex where the engine's own way is
+// switched off.
 enum class Vertices { Whole, Transformed, WithoutEngine };
 
 class ClientVertexSources : public client::ProgramDesktop, public testing::WithParamInterface<Vertices> {
@@ -193,7 +226,8 @@ class ClientVertexSources : public client::ProgramDesktop, public testing::WithP
     commands.Sampler(0, kSamplerTexture, kTexture);
     for (const auto& [state, value] : kTextured) commands.Stage(0, state, value);
     commands.Matrix(host::kGlModelView, kTurned);
-    commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});
+    commands.Matrix(host::kGlProjection,
+                    {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});
     D3DLIGHT7 lamp = Lamp();
     lamp.dvPhi = 90;
     commands.Material(kFaceFront, kMaterial).Light(0, Sun(1)).LightOn(0, true).Light(1, lamp).LightOn(1, true);
@@ -229,16 +263,23 @@ class ClientVertexSources : public client::ProgramDesktop, public testing::WithP
 std::vector<uint32_t> ClientVertexSources::ByDirect3d() {
   host::Process process;
   host::DirectDraw directDraw(*session.heads[0], process);
-  const auto target = directDraw.Create({.width = kWide, .height = kHigh, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
-  const auto depth = directDraw.Create({.width = kWide, .height = kHigh, .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
+  const auto target = directDraw.Create(
+      {.width = kWide, .height = kHigh, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+  const auto depth = directDraw.Create({.width = kWide,
+                                        .height = kHigh,
+                                        .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
                                         .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
-  const auto texture = directDraw.Create({.width = kTextureSide, .height = kTextureSide,
-                                          .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), .caps = DDSCAPS_TEXTURE});
+  const auto texture = directDraw.Create({.width = kTextureSide,
+                                          .height = kTextureSide,
+                                          .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+                                          .caps = DDSCAPS_TEXTURE});
   if (!target || !depth || !texture || !texture->Write(Texels())) return {};
   host::D3dContext context(directDraw, *target, depth.get());
   if (!context.IsOpen()) return {};
   host::D3dCommands commands;
-  commands.Scene(true).Viewport(0, 0, kWide, kHigh).Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, kGround);
+  commands.Scene(true)
+      .Viewport(0, 0, kWide, kHigh)
+      .Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, kGround);
   for (const auto& [state, value] : kAlways) commands.Render(state, value);
   commands.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
   for (const auto& [state, value] : kTextured) commands.Stage(0, state, value);
@@ -248,7 +289,8 @@ std::vector<uint32_t> ClientVertexSources::ByDirect3d() {
   D3DLIGHT7 lamp = Lamp();
   lamp.dvPhi = 3.14159265f;
   commands.Material(kMaterial).Light(0, Sun(-1)).LightOn(0, true).Light(1, lamp).LightOn(1, true);
-  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{isTransformed ? D3DFVF_TLVERTEX : D3DFVF_XYZ | D3DFVF_NORMAL | D3DFVF_TEX1});
+  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+               D3DHAL_DP2VERTEXSHADER{isTransformed ? D3DFVF_TLVERTEX : D3DFVF_XYZ | D3DFVF_NORMAL | D3DFVF_TEX1});
   std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
   for (const Draw& draw : scene) {
     if (draw.kind == host::kGlPoints) continue;  // their places and sizes are others
@@ -272,13 +314,14 @@ std::vector<uint32_t> ClientVertexSources::ByDirect3d() {
   return pixels;
 }
 
-// ---- Memory that programs share with the engine, or have for themselves ----------------------------------------------------
+// ---- Memory that programs share with the engine, or have for themselves ---------------------------------------------
 
 // Loops are closed by whoever knows their first vertex: with indices that's the program.
 GlPrimitive IndexedKind(const Draw& draw) { return draw.kind == host::kGlLineLoop ? host::kGlLineStrip : draw.kind; }
 uint32_t IndexCount(const Draw& draw) { return draw.vertices.size() + (draw.kind == host::kGlLineLoop); }
 
-// All vertices in their order and then the other way round, what indices name in place of them, and commands for the engine.
+// All vertices in their order and then the other way round, what indices name in place of them, and commands for the
+// engine.
 class Store {
  public:
   Store(const std::vector<Draw>& scene, uint32_t slotDevice) {
@@ -322,7 +365,8 @@ class Store {
   }
 
   struct Places {
-    uint32_t short_, long_, commands, commandsEnd, offsetCommands, offsetCommandsEnd, described, describedEnd, inline_, inlineEnd;
+    uint32_t short_, long_, commands, commandsEnd, offsetCommands, offsetCommandsEnd, described, describedEnd, inline_,
+        inlineEnd;
   };
   const Places& Of(const std::vector<Draw>& scene, const Draw& draw) const { return places_[&draw - scene.data()]; }
   static constexpr uint32_t kGap = 2, kVertices = kGap * kStride, kFence = 0x1000;
@@ -366,12 +410,14 @@ std::string Compare(const std::vector<uint32_t>& picture, const std::vector<uint
   uint32_t count = 0, first = 0;
   for (uint32_t i = 0; i < picture.size(); ++i) {
     bool isSame = true;
-    for (const int shift : {0, 8, 16}) isSame &= std::abs(int(picture[i] >> shift & 255) - int(expected[i] >> shift & 255)) <= steps;
+    for (const int shift : {0, 8, 16})
+      isSame &= std::abs(int(picture[i] >> shift & 255) - int(expected[i] >> shift & 255)) <= steps;
     if (!isSame && !count++) first = i;
   }
   if (!count) return "";
-  return (std::ostringstream() << count << " pixels, the first at " << first % 120 << ", " << first / 120 << ": " << std::hex << picture[first]
-                               << " in place of " << expected[first]).str();
+  return (std::ostringstream() << count << " pixels, the first at " << first % 120 << ", " << first / 120 << ": "
+                               << std::hex << picture[first] << " in place of " << expected[first])
+      .str();
 }
 }  // namespace
 
@@ -419,9 +465,12 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
   const auto range = [](GlCommands& commands, const Draw& draw, uint32_t source, bool isOther, uint32_t offset,
                         const std::vector<std::pair<uint32_t, uint32_t>>& ranges) {
     std::vector<ClientRange> entries;
-    for (const auto& [start, end] : ranges) entries.push_back(isOther ? ClientRange{0, 0, start, end} : ClientRange{start, end, 0, 0});
+    for (const auto& [start, end] : ranges)
+      entries.push_back(isOther ? ClientRange{0, 0, start, end} : ClientRange{start, end, 0, 0});
     const GlPrimitive kind = source == kRangeOfVertices ? draw.kind : IndexedKind(draw);
-    commands.Packet(kPacketRangeDraws, 1, ClientRangeDraw{source, uint32_t(4 * entries.size()), kind, 1, Store::kFence + draw.first, offset}, entries);
+    commands.Packet(kPacketRangeDraws, 1,
+                    ClientRangeDraw{source, uint32_t(4 * entries.size()), kind, 1, Store::kFence + draw.first, offset},
+                    entries);
   };
   const auto vertices = [](const Draw& draw, uint32_t first) {
     std::vector<std::pair<uint32_t, uint32_t>> ranges;
@@ -437,7 +486,11 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
     EXPECT_EQ(difference, "") << name;
     if (!difference.empty()) {
       for (const Draw& only : scene) {
-        const auto one = [&](const Road& way) { return Picture([&](GlCommands& commands, const Draw& draw) { if (&draw == &only) way(commands, draw); }); };
+        const auto one = [&](const Road& way) {
+          return Picture([&](GlCommands& commands, const Draw& draw) {
+            if (&draw == &only) way(commands, draw);
+          });
+        };
         const std::string part = Compare(one(road), one(inPackets));
         if (!part.empty()) ADD_FAILURE() << name << ", " << only.name << ": " << part;
       }
@@ -448,10 +501,16 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
   };
 
   for (const Buffer& buffer : buffers) {
-    const std::string where = buffer.kind == kBufferInVideoMemory ? " in video memory" : buffer.kind == kBufferInPages ? " in pages" : " in own memory";
+    const std::string where = buffer.kind == kBufferInVideoMemory ? " in video memory"
+                              : buffer.kind == kBufferInPages     ? " in pages"
+                                                                  : " in own memory";
     const bool isOwn = buffer.kind == kBufferOfClient, isOther = buffer.kind != kBufferInVideoMemory;
-    const uint32_t base = isOwn ? buffer.user : buffer.device & ~3u, space = isOwn ? 0 : buffer.kind == kBufferInPages ? 3 : 2;
-    const auto bind = [&](GlCommands& commands) { commands.Packet(kPacketStreams, 1, 0u, buffer.handle, kStride, ~0u); };
+    const uint32_t base = isOwn ? buffer.user : buffer.device & ~3u, space = isOwn                           ? 0
+                                                                             : buffer.kind == kBufferInPages ? 3
+                                                                                                             : 2;
+    const auto bind = [&](GlCommands& commands) {
+      commands.Packet(kPacketStreams, 1, 0u, buffer.handle, kStride, ~0u);
+    };
     check("ranges" + where, !isOwn, [&](GlCommands& commands, const Draw& draw) {
       bind(commands);
       range(commands, draw, kRangeOfVertices, isOther, Store::kVertices, vertices(draw, draw.first));
@@ -464,15 +523,20 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
     check("indices" + where, !isOwn, [&](GlCommands& commands, const Draw& draw) {
       bind(commands);
       const uint32_t start = base + store.Of(scene, draw).long_;
-      range(commands, draw, kRangeOfIndices32, isOther, store.Reversed(), {{start, (start + 4 * IndexCount(draw)) | space}});
+      range(commands, draw, kRangeOfIndices32, isOther, store.Reversed(),
+            {{start, (start + 4 * IndexCount(draw)) | space}});
     });
     check("vertices by a stream's indices" + where, false, [&](GlCommands& commands, const Draw& draw) {
       bind(commands);
-      commands.Packet(kPacketIndexedDraws, 1, ClientIndexedDraw{0, IndexCount(draw), IndexedKind(draw), kIndices, 2, store.Of(scene, draw).short_});
+      commands.Packet(
+          kPacketIndexedDraws, 1,
+          ClientIndexedDraw{0, IndexCount(draw), IndexedKind(draw), kIndices, 2, store.Of(scene, draw).short_});
     });
-    const auto offsetRange = [&](GlCommands& commands, GlPrimitive kind, uint32_t start, uint32_t end, uint32_t offset) {
+    const auto offsetRange = [&](GlCommands& commands, GlPrimitive kind, uint32_t start, uint32_t end,
+                                 uint32_t offset) {
       bind(commands);
-      const ClientOffsetRange first = {kind, start, end, offset, 0, 0, 0, 0}, second = {kind, 0, 0, 0, start, end, offset, 0};
+      const ClientOffsetRange first = {kind, start, end, offset, 0, 0, 0, 0},
+                              second = {kind, 0, 0, 0, start, end, offset, 0};
       commands.Packet(kPacketOffsetRanges, 1, isOther ? second : first);
     };
     if (isOwn) {
@@ -490,7 +554,9 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
       bind(commands);
       const Store::Places& at = store.Of(scene, draw);
       const uint32_t start = base + at.commands, end = base + at.commandsEnd;
-      commands.Packet(kPacketBufferRanges, 1, isOther ? ClientBufferRange{draw.kind, 0, 0, start, end, 0} : ClientBufferRange{draw.kind, start, end, 0, 0, 0});
+      commands.Packet(kPacketBufferRanges, 1,
+                      isOther ? ClientBufferRange{draw.kind, 0, 0, start, end, 0}
+                              : ClientBufferRange{draw.kind, start, end, 0, 0, 0});
     });
     check("commands with an offset" + where, true, [&](GlCommands& commands, const Draw& draw) {
       const Store::Places& at = store.Of(scene, draw);
@@ -503,7 +569,9 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
   });
   check("a stream by another one's indices", false, [&](GlCommands& commands, const Draw& draw) {
     commands.Packet(kPacketStreams, 1, 0u, kData, kStride, store.Reversed());
-    commands.Packet(kPacketIndexedDraws, 1, ClientIndexedDraw{0, IndexCount(draw), IndexedKind(draw), kIndices, 4, store.Of(scene, draw).long_});
+    commands.Packet(
+        kPacketIndexedDraws, 1,
+        ClientIndexedDraw{0, IndexCount(draw), IndexedKind(draw), kIndices, 4, store.Of(scene, draw).long_});
   });
 
   enum : uint32_t { kPlain = 100, kIndexed = 200, kInPlace = 300 };
@@ -548,12 +616,16 @@ TEST_P(ClientVertexSources, LeadToOnePicture) {
     request.buffer = place.buffer;
     ASSERT_EQ(program->Ask(request), 0u);
   }
-  for (const auto& [name, first] : {std::pair{"lists", kPlain}, {"lists with indices", kIndexed}, {"lists in place", kInPlace}})
+  for (const auto& [name, first] :
+       {std::pair{"lists", kPlain}, {"lists with indices", kIndexed}, {"lists in place", kInPlace}})
     if (first != kInPlace || GetParam() != Vertices::WithoutEngine)
-    check(name, false, [&](GlCommands& commands, const Draw& draw) { commands.Packet(kPacketLists, 1, first + uint32_t(&draw - scene.data()), 0u); });
+      check(name, false, [&](GlCommands& commands, const Draw& draw) {
+        commands.Packet(kPacketLists, 1, first + uint32_t(&draw - scene.data()), 0u);
+      });
 }
 
-INSTANTIATE_TEST_SUITE_P(, ClientVertexSources, testing::Values(Vertices::Whole, Vertices::Transformed, Vertices::WithoutEngine));
+INSTANTIATE_TEST_SUITE_P(, ClientVertexSources,
+                         testing::Values(Vertices::Whole, Vertices::Transformed, Vertices::WithoutEngine));
 
 namespace {
 class ClientLists : public client::Desktop {
@@ -572,18 +644,25 @@ TEST_F(ClientLists, HoldLongStrips) {
   while (strip.size() < kVertices) {
     const uint32_t i = moving.size(), row = i / kRow, at = i % kRow;
     if (i < kRow * kRows && (strip.size() + kRow * 2) % kCommand < kRow * 4)
-      moving.push_back({100.0f * (row % 2 ? kRow - 1 - at : at) / kRow, 80.0f * (row + i % 2) / kRows, 0.5f, 1, 0xFF000000 | i * 0x10204});
+      moving.push_back({100.0f * (row % 2 ? kRow - 1 - at : at) / kRow, 80.0f * (row + i % 2) / kRows, 0.5f, 1,
+                        0xFF000000 | i * 0x10204});
     strip.push_back(moving[moving.size() == i ? i - 2 + strip.size() % 2 : i]);
   }
   Program program(session, {10, 5, 110, 85});
   program.Open(width, height);
   const auto show = [&](const GlCommands& draws) {
-    EXPECT_EQ(program.Send(GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE)
-                               .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 80}).Packet(kPacketVertexInput, 1, kFlat).Append(draws)), 0u);
+    EXPECT_EQ(program.Send(GlCommands()
+                               .Drawables(client::kBack, client::kDepth)
+                               .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                               .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 80})
+                               .Packet(kPacketVertexInput, 1, kFlat)
+                               .Append(draws)),
+              0u);
     EXPECT_EQ(program.Present(100, 80), 0u);
     return Pixels(session.Pdev());
   };
-  const std::vector<uint32_t> expected = show(GlCommands().Vertices(host::kGlTriangleStrip, kFlat, moving.data(), moving.size()));
+  const std::vector<uint32_t> expected =
+      show(GlCommands().Vertices(host::kGlTriangleStrip, kFlat, moving.data(), moving.size()));
   EXPECT_NE(expected[30 * width + 50] & 0xFFFFFF, 0u);
 
   const auto user = [&](const void* data, uint32_t bytes) {
@@ -607,5 +686,6 @@ TEST_F(ClientLists, HoldLongStrips) {
   request.vertexAddress = user(strip.data(), kVertices * sizeof(Corner));
   request.indexAddress = user(order.data(), kVertices * 4);
   ASSERT_EQ(program.Ask(request), 0u);
-  for (const uint32_t list : {1u, 2u}) EXPECT_EQ(Compare(show(GlCommands().Packet(kPacketLists, 1, list, 0u)), expected), "") << list;
+  for (const uint32_t list : {1u, 2u})
+    EXPECT_EQ(Compare(show(GlCommands().Packet(kPacketLists, 1, list, 0u)), expected), "") << list;
 }

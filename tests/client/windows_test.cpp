@@ -83,11 +83,16 @@ class ClientWindowsMove : public client::Desktop {
   }
   static GlCommands Frame(uint32_t frame, uint32_t target, const RECTL& area) {
     GlCommands commands;
-    commands.Drawables(target, client::kDepth).Clear(D3DCLEAR_TARGET, Colour(frame, 0, 0), {0, 0, area.right - area.left, area.bottom - area.top});
+    commands.Drawables(target, client::kDepth)
+        .Clear(D3DCLEAR_TARGET, Colour(frame, 0, 0), {0, 0, area.right - area.left, area.bottom - area.top});
     std::vector<Corner> corners;
-    const uint32_t colour = Colour(frame, 10, 8), bytes = 0xFF000000 | (colour & 0xFF00) | colour >> 16 | (colour & 255) << 16;
-    for (const auto& [x, y] : {std::pair{10.0f, 8.0f}, {50.0f, 8.0f}, {50.0f, 60.0f}, {10.0f, 60.0f}}) corners.push_back({x, y, 0.5f, 1, bytes});
-    return commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0).Vertices(host::kGlQuads, kFlat, corners.data(), 4);
+    const uint32_t colour = Colour(frame, 10, 8),
+                   bytes = 0xFF000000 | (colour & 0xFF00) | colour >> 16 | (colour & 255) << 16;
+    for (const auto& [x, y] : {std::pair{10.0f, 8.0f}, {50.0f, 8.0f}, {50.0f, 60.0f}, {10.0f, 60.0f}})
+      corners.push_back({x, y, 0.5f, 1, bytes});
+    return commands.Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 0)
+        .Vertices(host::kGlQuads, kFlat, corners.data(), 4);
   }
   void Draw(Shown& program, uint32_t target) {
     ++program.frame;
@@ -99,7 +104,9 @@ class ClientWindowsMove : public client::Desktop {
   void Present(Shown& program) {
     for (uint32_t head : {0, 1}) {
       program.On(head);
-      ASSERT_EQ(program.GlProgram::Present(program.area.right - program.area.left, program.area.bottom - program.area.top), 0u);
+      ASSERT_EQ(
+          program.GlProgram::Present(program.area.right - program.area.left, program.area.bottom - program.area.top),
+          0u);
     }
   }
   // What the heads should show now.
@@ -107,7 +114,8 @@ class ClientWindowsMove : public client::Desktop {
     for (const RECTL& part : program.window.Visible())
       for (LONG y = part.top; y < part.bottom; ++y)
         for (LONG x = part.left; x < part.right; ++x)
-          desktop[x >= LONG(kWide)][y * kWide + x % kWide] = Colour(program.frame, x - program.area.left, y - program.area.top);
+          desktop[x >= LONG(kWide)][y * kWide + x % kWide] =
+              Colour(program.frame, x - program.area.left, y - program.area.top);
   }
   // Pixels on the first head, as the window's watcher hears of them and as they are.
   uint32_t Damaged(Shown& program, uint32_t notifier) {
@@ -136,8 +144,9 @@ class ClientWindowsMove : public client::Desktop {
       const std::vector<uint32_t> pixels = Pixels(session.Pdev(head));
       for (uint32_t i = 0; i < pixels.size(); ++i)
         if ((pixels[i] ^ desktop[head][i]) & 0xFFFFFF)
-          return (std::ostringstream() << "head " << head << " at " << i % kWide << ", " << i / kWide << ": " << std::hex << pixels[i]
-                                       << " in place of " << desktop[head][i]).str();
+          return (std::ostringstream() << "head " << head << " at " << i % kWide << ", " << i / kWide << ": "
+                                       << std::hex << pixels[i] << " in place of " << desktop[head][i])
+              .str();
     }
     return "";
   }

@@ -78,8 +78,9 @@ TEST(BufferRegistryModule, KnowsTheSharedBlockOnBoardsWithoutFetcher) {
     ASSERT_TRUE(session.EnableHead(0) && session.EnableHead(1));
     session.DisableHead(0);
     MiniportShared& shared = session.miniport.Shared();
-    EXPECT_EQ(TranslateLinearAddress(session.Adapter().bufferRegistry, shared.deviceAddress + sizeof(MiniportShared) - 1),
-              reinterpret_cast<uint8_t*>(&shared + 1) - 1);
+    EXPECT_EQ(
+        TranslateLinearAddress(session.Adapter().bufferRegistry, shared.deviceAddress + sizeof(MiniportShared) - 1),
+        reinterpret_cast<uint8_t*>(&shared + 1) - 1);
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }

@@ -15,7 +15,8 @@ class AnyCommands {
  protected:
   uint32_t Below(uint32_t limit) { return random() % limit; }
   DWORD Odd() {
-    constexpr DWORD kOdd[] = {0, 1, 0x7FFF, 0xFFFF, 0x10000, 0x7FFFFFFF, 0x80000000, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF, 0x7FC00000, 0x7F800000};
+    constexpr DWORD kOdd[] = {0,          1,          0x7FFF,     0xFFFF,     0x10000,    0x7FFFFFFF,
+                              0x80000000, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF, 0x7FC00000, 0x7F800000};
     return Below(3) ? kOdd[Below(std::size(kOdd))] : Below(2) ? random() : Below(300);
   }
   RECTL Place() { return {LONG(Below(40)), LONG(Below(40)), LONG(Below(80)), LONG(Below(80))}; }
@@ -32,7 +33,10 @@ class AnyCommands {
         case 3: commands.Viewport(Below(10), Below(10), 50, 50); break;
         case 4: commands.Scissor(Place()); break;
         case 5: commands.Material({}); break;
-        case 6: commands.Light(Below(20), {1 + Below(3), {1, 1, 1, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1}).LightOn(Below(20), Below(2)); break;
+        case 6:
+          commands.Light(Below(20), {1 + Below(3), {1, 1, 1, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1})
+              .LightOn(Below(20), Below(2));
+          break;
         case 7: commands.Add(D3DDP2OP_SETTRANSFORM, DWORD{1 + Below(300)}, matrix); break;
         case 8: commands.Add(D3DDP2OP_MULTIPLYTRANSFORM, DWORD{1 + Below(300)}, matrix); break;
         case 9: commands.ClipPlane(Below(6), 0, 0, 1, 0); break;
@@ -44,17 +48,38 @@ class AnyCommands {
           commands.Clear(1 + Below(15), random(), 0.5f, 1, std::span(parts, Below(3)));
           break;
         }
-        case 14: commands.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{Name(), Name(), {LONG(Below(20)), LONG(Below(20))}, Place(), 0}); break;
-        case 15: commands.Add(D3DDP2OP_BLT, D3DHAL_DP2BLT{Name(), Place(), Below(3), Name(), Place(), Below(3), 0}); break;
+        case 14:
+          commands.Add(D3DDP2OP_TEXBLT,
+                       D3DHAL_DP2TEXBLT{Name(), Name(), {LONG(Below(20)), LONG(Below(20))}, Place(), 0});
+          break;
+        case 15:
+          commands.Add(D3DDP2OP_BLT, D3DHAL_DP2BLT{Name(), Place(), Below(3), Name(), Place(), Below(3), 0});
+          break;
         case 16: commands.Add(D3DDP2OP_COLORFILL, D3DHAL_DP2COLORFILL{Name(), Place(), DWORD(random())}); break;
-        case 17: commands.Add(D3DDP2OP_VOLUMEBLT, D3DHAL_DP2VOLUMEBLT{Name(), Name(), Below(4), Below(4), Below(4), {0, 0, 8, 8, 0, 4}, 0}); break;
-        case 18: commands.Add(D3DDP2OP_BUFFERBLT, D3DHAL_DP2BUFFERBLT{Name(), Name(), Below(100), {Below(100), 200}, 0}); break;
-        case 19: commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{Name(), Below(2) ? Name() : 0}); break;
-        case 20: commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{Below(8), Name(), Below(64), 4 * Below(20)}); break;
+        case 17:
+          commands.Add(D3DDP2OP_VOLUMEBLT,
+                       D3DHAL_DP2VOLUMEBLT{Name(), Name(), Below(4), Below(4), Below(4), {0, 0, 8, 8, 0, 4}, 0});
+          break;
+        case 18:
+          commands.Add(D3DDP2OP_BUFFERBLT, D3DHAL_DP2BUFFERBLT{Name(), Name(), Below(100), {Below(100), 200}, 0});
+          break;
+        case 19:
+          commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{Name(), Below(2) ? Name() : 0});
+          break;
+        case 20:
+          commands.Add(D3DDP2OP_SETSTREAMSOURCE2,
+                       D3DHAL_DP2SETSTREAMSOURCE2{Below(8), Name(), Below(64), 4 * Below(20)});
+          break;
         case 21: commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{Name(), 2 + 2 * Below(2)}); break;
-        case 22: commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{Below(2) ? D3DFVF_XYZ | D3DFVF_DIFFUSE : D3DFVF_TLVERTEX}); break;
+        case 22:
+          commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+                       D3DHAL_DP2VERTEXSHADER{Below(2) ? D3DFVF_XYZ | D3DFVF_DIFFUSE : D3DFVF_TLVERTEX});
+          break;
         case 23: commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{1 + Below(6), Below(4), Below(5)}); break;
-        case 24: commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{1 + Below(6), int32_t(Below(4)), 0, 10, Below(4), Below(5)}); break;
+        case 24:
+          commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
+                       D3DHAL_DP2DRAWINDEXEDPRIMITIVE{1 + Below(6), int32_t(Below(4)), 0, 10, Below(4), Below(5)});
+          break;
         case 25: commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{Below(2), 4 * Below(12)}); break;
         case 26: {
           const DWORD code[] = {D3DVS_VERSION(1, 1), 1, 0xC00F0000, 0x90E40000, 0xFFFF};  // mov oPos, v0
@@ -75,20 +100,26 @@ class AnyCommands {
           break;
         }
         case 29: {
-          constexpr D3DHAL_DP2OPERATION kShaders[] = {D3DDP2OP_SETVERTEXSHADERFUNC, D3DDP2OP_DELETEVERTEXSHADERFUNC, D3DDP2OP_DELETEVERTEXSHADERDECL};
+          constexpr D3DHAL_DP2OPERATION kShaders[] = {D3DDP2OP_SETVERTEXSHADERFUNC, D3DDP2OP_DELETEVERTEXSHADERFUNC,
+                                                      D3DDP2OP_DELETEVERTEXSHADERDECL};
           commands.Add(kShaders[Below(3)], D3DHAL_DP2VERTEXSHADER{1 + 2 * Below(3)});
           break;
         }
         case 30: {
-          const DWORD inputs[] = {0x20000000, 0x40020000, 0xFFFFFFFF}, code[] = {D3DVS_VERSION(1, 1), 1, 0xC00F0000, 0x90E40000, 0xFFFF};
-          commands.Add(D3DDP2OP_CREATEVERTEXSHADER, D3DHAL_DP2CREATEVERTEXSHADER{1 + 2 * Below(3), sizeof(inputs), sizeof(code)}, inputs, code);
+          const DWORD inputs[] = {0x20000000, 0x40020000, 0xFFFFFFFF},
+                      code[] = {D3DVS_VERSION(1, 1), 1, 0xC00F0000, 0x90E40000, 0xFFFF};
+          commands.Add(D3DDP2OP_CREATEVERTEXSHADER,
+                       D3DHAL_DP2CREATEVERTEXSHADER{1 + 2 * Below(3), sizeof(inputs), sizeof(code)}, inputs, code);
           commands.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{1 + 2 * Below(3)});
           break;
         }
-        case 31: commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, 1 + Below(2), DWORD{Below(8)}, std::vector<float>(32, 20)); break;
+        case 31:
+          commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, 1 + Below(2), DWORD{Below(8)}, std::vector<float>(32, 20));
+          break;
         case 32: commands.Command(D3DDP2OP_LINELIST_IMM, 1 + Below(2), std::vector<float>(32, 20)); break;
         case 33: {
-          constexpr D3DHAL_DP2OPERATION kQueries[] = {D3DDP2OP_CREATEQUERY, D3DDP2OP_ISSUEQUERY, D3DDP2OP_RESPONSEQUERY};
+          constexpr D3DHAL_DP2OPERATION kQueries[] = {D3DDP2OP_CREATEQUERY, D3DDP2OP_ISSUEQUERY,
+                                                      D3DDP2OP_RESPONSEQUERY};
           commands.Add(kQueries[Below(3)], std::array<DWORD, 2>{Below(4), Below(12)});
           break;
         }

@@ -46,14 +46,16 @@ enum Feature : uint32_t {
 };
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
-constexpr DWORD To(DWORD file, DWORD number, DWORD mask = 15, DWORD more = 0) { return Register(file, number) | mask << D3DSP_WRITEMASK_SHIFT | more; }
+constexpr DWORD To(DWORD file, DWORD number, DWORD mask = 15, DWORD more = 0) {
+  return Register(file, number) | mask << D3DSP_WRITEMASK_SHIFT | more;
+}
 constexpr DWORD kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
 constexpr DWORD From(DWORD file, DWORD number, DWORD more = kPlain) { return Register(file, number) | more; }
 
 class Direct3dDraws : public Direct3d {
  protected:
-  void Begin(const Conditions& conditions = {}, host::Runtime runtime = host::Runtime::Nine, const DDPIXELFORMAT& colours = kA8R8G8B8,
-             const DDPIXELFORMAT& depths = kD24S8) {
+  void Begin(const Conditions& conditions = {}, host::Runtime runtime = host::Runtime::Nine,
+             const DDPIXELFORMAT& colours = kA8R8G8B8, const DDPIXELFORMAT& depths = kD24S8) {
     Start(conditions);
     target = Target(kSide, kSide, colours);
     depth = Depth(kSide, kSide, depths);
@@ -92,13 +94,17 @@ class Direct3dDraws : public Direct3d {
         for (uint32_t z = 0; z < image.depth; ++z)
           for (uint32_t y = 0; y < image.height; ++y)
             for (uint32_t x = 0; x < image.width; ++x) {
-              const double u = (x + 0.5) / image.width * 6.2832, v = (y + 0.5) / image.height * 6.2832, w = (z + 0.5) / image.depth * 6.2832;
+              const double u = (x + 0.5) / image.width * 6.2832, v = (y + 0.5) / image.height * 6.2832,
+                           w = (z + 0.5) / image.depth * 6.2832;
               const auto wave = [](double value) { return float(0.5 + 0.45 * std::sin(value)); };
               plain::Colour colour = {wave(u + turn), wave(v + 2 + turn), wave(u + v + w), wave(v - u + turn)};
-              if (std::popcount(image.format.masks[3]) < 4 && image.format.HasAlpha()) colour[3] = 0.3f;  // in large steps
+              if (std::popcount(image.format.masks[3]) < 4 && image.format.HasAlpha())
+                colour[3] = 0.3f;  // in large steps
               const plain::Colour offsets = {float(0.8 * std::sin(u)), float(0.8 * std::cos(v)), 0, wave(u + v)};
               if (image.format.kind == plain::PixelFormat::kBlocks) PutBlock(image, x, y, colour);
-              else image.At(x, y, z) = plain::ToPixel(image.format, image.format.kind == plain::PixelFormat::kBump ? offsets : colour);
+              else
+                image.At(x, y, z) =
+                    plain::ToPixel(image.format, image.format.kind == plain::PixelFormat::kBump ? offsets : colour);
             }
         ASSERT_TRUE(plain::Store(surface, image));
       }
@@ -110,11 +116,14 @@ class Direct3dDraws : public Direct3d {
     add({.width = 32, .height = 32, .format = kX8R8G8B8, .levels = 6});
     add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 6});
     add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .levels = 5, .depth = 16});
-    for (const DDPIXELFORMAT& format : {OffsetFormat(16, 0xFF, 0xFF00), OffsetFormat(16, 0x1F, 0x3E0, 0xFC00), OffsetFormat(32, 0xFF, 0xFF00, 0xFF0000),
-                                        host::CodedFormat(D3DFMT_Q8W8V8U8), host::CodedFormat(D3DFMT_A2W10V10U10)})
+    for (const DDPIXELFORMAT& format : {OffsetFormat(16, 0xFF, 0xFF00), OffsetFormat(16, 0x1F, 0x3E0, 0xFC00),
+                                        OffsetFormat(32, 0xFF, 0xFF00, 0xFF0000), host::CodedFormat(D3DFMT_Q8W8V8U8),
+                                        host::CodedFormat(D3DFMT_A2W10V10U10)})
       add({.width = 32, .height = 32, .format = format});
-    for (const DDPIXELFORMAT& format : {kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8, kA8, kA2B10G10R10, host::CodedFormat(FourCC("DXT1")),
-                                        host::CodedFormat(FourCC("DXT2")), host::CodedFormat(FourCC("DXT3")), host::CodedFormat(FourCC("DXT4")), host::CodedFormat(FourCC("DXT5"))})
+    for (const DDPIXELFORMAT& format :
+         {kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8, kA8, kA2B10G10R10,
+          host::CodedFormat(FourCC("DXT1")), host::CodedFormat(FourCC("DXT2")), host::CodedFormat(FourCC("DXT3")),
+          host::CodedFormat(FourCC("DXT4")), host::CodedFormat(FourCC("DXT5"))})
       add({.width = 64, .height = 64, .format = format});
   }
   // Blocks of one colour each. Their texels differ in alpha alone.
@@ -132,10 +141,28 @@ class Direct3dDraws : public Direct3d {
     }
   }
   static constexpr DDPIXELFORMAT OffsetFormat(DWORD bits, DWORD u, DWORD v, DWORD luminance = 0) {
-    return {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0}, 0, {bits}, {u}, {v}, {luminance}, {}};
+    return {sizeof(DDPIXELFORMAT),
+            DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0},
+            0,
+            {bits},
+            {u},
+            {v},
+            {luminance},
+            {}};
   }
   // The first offsets have no luminance, the next two have some, and the last can't have any.
-  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump, kBumps = 5, kWithLuminance = 3, kFirstOther = kBump + kBumps, kOthers = 14 };
+  enum {
+    kLevels,
+    kSingle,
+    kOpaque,
+    kCube,
+    kVolume,
+    kBump,
+    kBumps = 5,
+    kWithLuminance = 3,
+    kFirstOther = kBump + kBumps,
+    kOthers = 14
+  };
   DWORD NameOf(uint32_t texture) { return textures[texture]->Local()->lpSurfMore->dwSurfaceHandle; }
 
   // ---- Vertices
@@ -158,7 +185,8 @@ class Direct3dDraws : public Direct3d {
     const bool isPlaced = features & kTransform, hasSize = features & kPoints && Maybe();
     mesh.isTweened = blending.isTweened;
     const uint32_t sets = features & kSets ? 8 : 4;
-    mesh.format = (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | sets << D3DFVF_TEXCOUNT_SHIFT;
+    mesh.format =
+        (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | sets << D3DFVF_TEXCOUNT_SHIFT;
     if (isPlaced) mesh.format |= D3DFVF_NORMAL;
     if (hasSize) mesh.format |= D3DFVF_PSIZE;
     const uint32_t betas = blending.weights + blending.hasIndices;
@@ -179,7 +207,8 @@ class Direct3dDraws : public Direct3d {
         if (blending.hasIndices) mesh.Put(DWORD(random()) & (kMatrices - 1) * 0x1010101);
         mesh.Put(std::array<float, 3>{Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
       } else {
-        mesh.Put(std::array<float, 4>{kSide * (0.5f + x * size / 2), kSide * (0.5f + y * size / 2), Part(), Maybe() ? 1 : Part(0.5f, 1)});
+        mesh.Put(std::array<float, 4>{kSide * (0.5f + x * size / 2), kSide * (0.5f + y * size / 2), Part(),
+                                      Maybe() ? 1 : Part(0.5f, 1)});
       }
       if (hasSize) mesh.Put(Part(1, 12));
       for (int colour = 0; colour < 2; ++colour) mesh.Put(DWORD(random()));
@@ -191,7 +220,9 @@ class Direct3dDraws : public Direct3d {
         mesh.Put(place);
         if (sizes[set] == 4) mesh.Put(Part(0.8f, 1.5f));
       }
-      if (mesh.isTweened) mesh.Put(std::array<float, 6>{y * size, x * size, Part(-0.8f, 0.8f), Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
+      if (mesh.isTweened)
+        mesh.Put(std::array<float, 6>{y * size, x * size, Part(-0.8f, 0.8f), Part(-0.5f, 0.5f), Part(-0.5f, 0.5f),
+                                      -Part(0.5f, 1)});
       mesh.stride = mesh.bytes.size() / (i + 1);
     }
     return mesh;
@@ -204,7 +235,9 @@ class Direct3dDraws : public Direct3d {
   uint32_t Known(uint32_t features) const {
     if (!(features & kTransform)) features &= ~(kLight | kClipPlanes | kBlended | kTweened | kVertexShader);
     constexpr uint32_t kLater = kPixelShader | kVertexShader | kStreams | kTweened | kMasks | kBias | kPoints;
-    return runtime_ == host::Runtime::Seven ? features & ~kLater : runtime_ == host::Runtime::Eight ? features & ~(kStreams | kTweened | kBias) : features;
+    return runtime_ == host::Runtime::Seven   ? features & ~kLater
+           : runtime_ == host::Runtime::Eight ? features & ~(kStreams | kTweened | kBias)
+                                              : features;
   }
   bool IsOldest() const { return runtime_ == host::Runtime::Seven; }
 
@@ -219,13 +252,20 @@ class Direct3dDraws : public Direct3d {
       return isOn;
     };
     if (turn(kBlend, D3DRS_ALPHABLENDENABLE)) {
-      commands.Render(D3DRS_SRCBLEND, 1 + Below(13)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, IsOldest() ? DWORD{D3DBLENDOP_ADD} : 1 + Below(5));
+      commands.Render(D3DRS_SRCBLEND, 1 + Below(13))
+          .Render(D3DRS_DESTBLEND, 1 + Below(10))
+          .Render(D3DRS_BLENDOP, IsOldest() ? DWORD{D3DBLENDOP_ADD} : 1 + Below(5));
     }
-    if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE)) commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
-    if (turn(kDepthTest, D3DRS_ZENABLE)) commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
+    if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE))
+      commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
+    if (turn(kDepthTest, D3DRS_ZENABLE))
+      commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
     if (turn(kStencil, D3DRS_STENCILENABLE)) {
-      for (const DWORD state : {D3DRS_STENCILFAIL, D3DRS_STENCILZFAIL, D3DRS_STENCILPASS, D3DRS_STENCILFUNC}) commands.Render(state, 1 + Below(8));
-      commands.Render(D3DRS_STENCILREF, Below(4)).Render(D3DRS_STENCILMASK, Maybe() ? 255 : Below(4)).Render(D3DRS_STENCILWRITEMASK, Maybe() ? 255 : Below(4));
+      for (const DWORD state : {D3DRS_STENCILFAIL, D3DRS_STENCILZFAIL, D3DRS_STENCILPASS, D3DRS_STENCILFUNC})
+        commands.Render(state, 1 + Below(8));
+      commands.Render(D3DRS_STENCILREF, Below(4))
+          .Render(D3DRS_STENCILMASK, Maybe() ? 255 : Below(4))
+          .Render(D3DRS_STENCILWRITEMASK, Maybe() ? 255 : Below(4));
     }
     for (DWORD set = 0; set < 8; ++set) commands.Render(D3DRS_WRAP0 + set, features & kWound ? Below(8) : 0);
     commands.Render(D3DRS_DITHERENABLE, Below(2));
@@ -233,26 +273,34 @@ class Direct3dDraws : public Direct3d {
     if (features & kTransform) Place(commands, features);
     Fog(commands, features);
     const bool hasBias = features & kBias && Maybe();
-    commands.RenderFloat(D3DRS_DEPTHBIAS, hasBias ? Part(-0.1f, 0.1f) : 0).RenderFloat(D3DRS_SLOPESCALEDEPTHBIAS, hasBias ? Part(-1, 1) : 0);
+    commands.RenderFloat(D3DRS_DEPTHBIAS, hasBias ? Part(-0.1f, 0.1f) : 0)
+        .RenderFloat(D3DRS_SLOPESCALEDEPTHBIAS, hasBias ? Part(-1, 1) : 0);
     commands.Render(D3DRS_FILLMODE, features & kLines && Maybe() ? D3DFILL_WIREFRAME : D3DFILL_SOLID);
     if (!(features & kPoints)) return;
     commands.Render(D3DRS_POINTSPRITEENABLE, Below(2)).Render(D3DRS_POINTSCALEENABLE, features & kTransform && Maybe());
-    commands.RenderFloat(D3DRS_POINTSIZE, Part(1, 12)).RenderFloat(D3DRS_POINTSIZE_MIN, 1).RenderFloat(D3DRS_POINTSIZE_MAX, Part(8, 64));
+    commands.RenderFloat(D3DRS_POINTSIZE, Part(1, 12))
+        .RenderFloat(D3DRS_POINTSIZE_MIN, 1)
+        .RenderFloat(D3DRS_POINTSIZE_MAX, Part(8, 64));
     // Some pixels, as the size is multiplied with the viewport's height.
-    commands.RenderFloat(D3DRS_POINTSCALE_A, Part(5, 20)).RenderFloat(D3DRS_POINTSCALE_B, Part(0, 5)).RenderFloat(D3DRS_POINTSCALE_C, Part(0, 5));
+    commands.RenderFloat(D3DRS_POINTSCALE_A, Part(5, 20))
+        .RenderFloat(D3DRS_POINTSCALE_B, Part(0, 5))
+        .RenderFloat(D3DRS_POINTSCALE_C, Part(0, 5));
   }
 
   // As many bits of alpha as the texture has.
   DWORD SomeBorder(uint32_t texture) {
     const plain::PixelFormat& format = both->plain.Of(*textures[texture]).format;
-    const bool hasAlpha = std::popcount(format.masks[3]) >= 4 || (format.kind == plain::PixelFormat::kBlocks && format.bytes == 16);
+    const bool hasAlpha =
+        std::popcount(format.masks[3]) >= 4 || (format.kind == plain::PixelFormat::kBlocks && format.bytes == 16);
     return hasAlpha ? random() : random() | 0xFF000000;
   }
   // Offsets have no border of their own, and what they move no sharp one. Around a body a texture has no end.
   DWORD SomeAddress(uint32_t features, bool isColour) {
     if (features & kWound) return D3DTADDRESS_WRAP;
     if (!(features & kFilters) || IsOldest()) return 1 + Below(3);
-    return isColour && !(features & kPixelShader) ? 1 + Below(5) : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
+    return isColour && !(features & kPixelShader)
+               ? 1 + Below(5)
+               : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
   }
 
   void Textures(host::D3dCommands& commands, uint32_t features) {
@@ -261,41 +309,59 @@ class Direct3dDraws : public Direct3d {
     bool isAfterBump = false;
     for (uint32_t i = 0; i < 8; ++i) {
       const bool isUsed = features & kTextures && i < stages;
-      commands.Stage(i, D3DTSS_TEXTUREMAP, 0).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
+      commands.Stage(i, D3DTSS_TEXTUREMAP, 0)
+          .Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0)
+          .Stage(i, D3DTSS_TEXCOORDINDEX, i);
       if (!isUsed) {
-        commands.Stage(i, D3DTSS_COLOROP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1).Stage(i, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
-        commands.Stage(i, D3DTSS_ALPHAOP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
+        commands.Stage(i, D3DTSS_COLOROP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1)
+            .Stage(i, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+        commands.Stage(i, D3DTSS_ALPHAOP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1)
+            .Stage(i, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
         continue;
       }
       uint32_t texture = Below(3);
       // Where a shader takes coordinates from colours it has only two.
-      if (features & kOtherShapes && Maybe() && !(features & kPixelShader && i)) texture = features & kWound ? uint32_t{kVolume} : kCube + Below(2);
+      if (features & kOtherShapes && Maybe() && !(features & kPixelShader && i))
+        texture = features & kWound ? uint32_t{kVolume} : kCube + Below(2);
       if (features & kFormats && !Maybe(4)) texture = kFirstOther + Below(kOthers);
-      const bool isBump = features & kBumpMaps && !(features & kPixelShader) && i + 1 < stages && !isAfterBump && Maybe();
+      const bool isBump =
+          features & kBumpMaps && !(features & kPixelShader) && i + 1 < stages && !isAfterBump && Maybe();
       const bool hasLuminance = isBump && Maybe();
       if (isBump) texture = kBump + Below(hasLuminance ? kWithLuminance : kBumps);
       if (isAfterBump) texture = Below(3);
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
       const bool hasLevels = features & kFilters && (texture == kLevels || texture == kCube || texture == kVolume);
-      commands.StageFloat(i, D3DTSS_MIPMAPLODBIAS, !hasLevels ? 0 : Maybe() ? -float(Below(3)) : Below(32) / 16.0f);  // in the board's steps
-      const DWORD minify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR}, magnify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR};
-      commands.Stage(i, D3DTSS_MINFILTER, minify).Stage(i, D3DTSS_MAGFILTER, IsOldest() && magnify == D3DTEXF_ANISOTROPIC ? DWORD{D3DTFG_ANISOTROPIC} : magnify);
-      commands.Stage(i, D3DTSS_MIPFILTER, (hasLevels ? Below(3) : 0) + IsOldest()).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
+      commands.StageFloat(i, D3DTSS_MIPMAPLODBIAS,
+                          !hasLevels ? 0
+                          : Maybe()  ? -float(Below(3))
+                                     : Below(32) / 16.0f);  // in the board's steps
+      const DWORD minify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR},
+                  magnify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR};
+      commands.Stage(i, D3DTSS_MINFILTER, minify)
+          .Stage(i, D3DTSS_MAGFILTER,
+                 IsOldest() && magnify == D3DTEXF_ANISOTROPIC ? DWORD{D3DTFG_ANISOTROPIC} : magnify);
+      commands.Stage(i, D3DTSS_MIPFILTER, (hasLevels ? Below(3) : 0) + IsOldest())
+          .Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
       commands.Stage(i, D3DTSS_MAXMIPLEVEL, hasLevels ? Below(3) : 0).Stage(i, D3DTSS_BORDERCOLOR, SomeBorder(texture));
-      for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, SomeAddress(features, !isBump && !isAfterBump));
+      for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW})
+        commands.Stage(i, state, SomeAddress(features, !isBump && !isAfterBump));
       // Shaders give each stage its own.
       commands.Stage(i, D3DTSS_TEXCOORDINDEX, features & kVertexShader ? i : Below(features & kSets ? 8 : 4));
       if (isBump) {
-        commands.Stage(i, D3DTSS_COLOROP, hasLuminance ? D3DTOP_BUMPENVMAPLUMINANCE : D3DTOP_BUMPENVMAP).Stage(i, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_CURRENT);
+        commands.Stage(i, D3DTSS_COLOROP, hasLuminance ? D3DTOP_BUMPENVMAPLUMINANCE : D3DTOP_BUMPENVMAP)
+            .Stage(i, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1)
+            .Stage(i, D3DTSS_ALPHAARG1, D3DTA_CURRENT);
         for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
           commands.StageFloat(i, entry, Part(-0.1f, 0.1f));
-        commands.StageFloat(i, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f)).StageFloat(i, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
+        commands.StageFloat(i, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f))
+            .StageFloat(i, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
         isAfterBump = true;
         continue;
       }
       const bool isMoved = std::exchange(isAfterBump, false);
       const auto argument = [&](bool isAlpha) {
-        DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR, D3DTA_TEMP});
+        DWORD value = OneOf(
+            {D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR, D3DTA_TEMP});
         if (IsOldest() && value == D3DTA_TEMP) value = D3DTA_CURRENT;
         if (!(features & kStages)) value = OneOf({D3DTA_DIFFUSE, D3DTA_TEXTURE});
         else if (Maybe(4)) value |= D3DTA_COMPLEMENT;
@@ -306,24 +372,32 @@ class Direct3dDraws : public Direct3d {
         if (!(features & kStages)) return OneOf({D3DTOP_SELECTARG1, D3DTOP_MODULATE, D3DTOP_ADD});
         for (;;) {
           const DWORD value = 2 + Below(IsOldest() ? 23 : 25);
-          if (value == D3DTOP_PREMODULATE || value == D3DTOP_BUMPENVMAP || value == D3DTOP_BUMPENVMAPLUMINANCE) continue;
-          const bool isOfColours = (value >= D3DTOP_MODULATEALPHA_ADDCOLOR && value <= D3DTOP_MODULATEINVCOLOR_ADDALPHA) || value == D3DTOP_DOTPRODUCT3;
+          if (value == D3DTOP_PREMODULATE || value == D3DTOP_BUMPENVMAP || value == D3DTOP_BUMPENVMAPLUMINANCE)
+            continue;
+          const bool isOfColours =
+              (value >= D3DTOP_MODULATEALPHA_ADDCOLOR && value <= D3DTOP_MODULATEINVCOLOR_ADDALPHA) ||
+              value == D3DTOP_DOTPRODUCT3;
           if (!isAlpha || !isOfColours) return value;
         }
       };
       commands.Stage(i, D3DTSS_COLOROP, operation(false)).Stage(i, D3DTSS_ALPHAOP, operation(true));
-      for (const DWORD state : {D3DTSS_COLORARG0, D3DTSS_COLORARG1, D3DTSS_COLORARG2}) commands.Stage(i, state, argument(false));
-      for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2}) commands.Stage(i, state, argument(true));
-      commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && !IsOldest() && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
+      for (const DWORD state : {D3DTSS_COLORARG0, D3DTSS_COLORARG1, D3DTSS_COLORARG2})
+        commands.Stage(i, state, argument(false));
+      for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2})
+        commands.Stage(i, state, argument(true));
+      commands.Stage(i, D3DTSS_RESULTARG,
+                     features & kStages && i + 1 < stages && !IsOldest() && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
       const bool isFlat = texture != kCube && texture != kVolume;
-      if (features & kSets && isFlat && !isMoved && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+      if (features & kSets && isFlat && !isMoved && !(features & kWound) && Maybe())
+        commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
       if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
         commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
       commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT3);
       D3DMATRIX matrix = {};
       for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 3; ++column) matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
+        for (int column = 0; column < 3; ++column)
+          matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
       // What they are divided by stays away from 0.
       if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && !isMoved && Maybe()) {
         commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, (last + 1) | D3DTTFF_PROJECTED);
@@ -334,17 +408,23 @@ class Direct3dDraws : public Direct3d {
     commands.Render(D3DRS_TEXTUREFACTOR, random());
     if (!isShaderBump) return;
     for (DWORD i = 0; i < 2; ++i)
-      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : kBump + Below(kWithLuminance))).Stage(i, D3DTSS_ADDRESSU, SomeAddress(features, i)).Stage(i, D3DTSS_ADDRESSV, SomeAddress(features, i)).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
+      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : kBump + Below(kWithLuminance)))
+          .Stage(i, D3DTSS_ADDRESSU, SomeAddress(features, i))
+          .Stage(i, D3DTSS_ADDRESSV, SomeAddress(features, i))
+          .Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0)
+          .Stage(i, D3DTSS_TEXCOORDINDEX, i);
     for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
       commands.StageFloat(1, entry, Part(-0.1f, 0.1f));
     commands.StageFloat(1, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f)).StageFloat(1, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
   }
 
-  static constexpr D3DMATRIX kPerspective = {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}};  // near 1, far 6
+  static constexpr D3DMATRIX kPerspective = {
+      {{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}};  // near 1, far 6
   void Place(host::D3dCommands& commands, uint32_t features) {
     for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
-      commands.Transform(D3DTS_WORLD + i, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
+      commands.Transform(D3DTS_WORLD + i,
+                         {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
     }
     commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});
     commands.Transform(D3DTS_PROJECTION, kPerspective);
@@ -355,12 +435,24 @@ class Direct3dDraws : public Direct3d {
     const auto colour = [&] { return D3DCOLORVALUE{Part(), Part(), Part(), Part()}; };
     commands.Material({colour(), colour(), colour(), {Part(0, 0.2f), 0, 0, 0}, Part(1, 20)});
     commands.Render(D3DRS_AMBIENT, random()).Render(D3DRS_NORMALIZENORMALS, 1).Render(D3DRS_LOCALVIEWER, Below(2));
-    for (const DWORD source : {D3DRS_DIFFUSEMATERIALSOURCE, D3DRS_SPECULARMATERIALSOURCE, D3DRS_AMBIENTMATERIALSOURCE, D3DRS_EMISSIVEMATERIALSOURCE})
+    for (const DWORD source : {D3DRS_DIFFUSEMATERIALSOURCE, D3DRS_SPECULARMATERIALSOURCE, D3DRS_AMBIENTMATERIALSOURCE,
+                               D3DRS_EMISSIVEMATERIALSOURCE})
       commands.Render(source, Below(3));
     const DWORD lights = Maybe(4) ? 12 : 3;
     for (DWORD i = 0; i < lights; ++i) {
-      D3DLIGHT7 light = {1 + Below(3), colour(), colour(), colour(), {Part(-2, 2), Part(-2, 2), Part(-4, -2)}, {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
-                         20, 1, Part(0.5f, 1), Part(0, 0.2f), 0, 0.6f, 1.6f};
+      D3DLIGHT7 light = {1 + Below(3),
+                         colour(),
+                         colour(),
+                         colour(),
+                         {Part(-2, 2), Part(-2, 2), Part(-4, -2)},
+                         {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
+                         20,
+                         1,
+                         Part(0.5f, 1),
+                         Part(0, 0.2f),
+                         0,
+                         0.6f,
+                         1.6f};
       commands.Light(i, light).LightOn(i, Below(2));
     }
   }
@@ -376,19 +468,23 @@ class Direct3dDraws : public Direct3d {
     const DWORD mode = 1 + Below(3);
     commands.Render(isByTable ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, mode).Render(D3DRS_RANGEFOGENABLE, Below(2));
     // Distances reach from 1 to 2, or from 2 to 4.
-    float start = (isPlaced ? 2 : 1) * Part(0.9f, 1.5f), range = (isPlaced ? 2 : 1) * Part(0.1f, 1), density = Part(0.1f, 1.5f);
+    float start = (isPlaced ? 2 : 1) * Part(0.9f, 1.5f), range = (isPlaced ? 2 : 1) * Part(0.1f, 1),
+          density = Part(0.1f, 1.5f);
     if (isByDepth) {
       commands.Transform(D3DTS_PROJECTION, {{{0.8f, 0, 0, 0}, {0, 0.8f, 0, 0}, {0, 0, 0.2f, 0}, {0, 0, -0.2f, 1}}});
       if (isByTable) start = Part(0.2f, 0.5f), range = Part(0.05f, 0.5f), density *= 8;
-      // An entry of the engine's own table of depths can't say that fog begins within it. It errs by an eighth of what it
-      // takes, and is as wide as a quarter of its depth.
-      if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader)) range = std::max(range, 0.2f), tolerance += 255 / 32 * start / range;
+      // An entry of the engine's own table of depths can't say that fog begins within it. It errs by an eighth of what
+      // it takes, and is as wide as a quarter of its depth.
+      if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader))
+        range = std::max(range, 0.2f), tolerance += 255 / 32 * start / range;
       // As they are when nobody has set them: only linear fog goes by them.
       if (isByTable && mode != D3DFOG_LINEAR) start = 0, range = 1;
     } else {
       commands.Transform(D3DTS_PROJECTION, kPerspective);
     }
-    commands.RenderFloat(D3DRS_FOGSTART, start).RenderFloat(D3DRS_FOGEND, start + range).RenderFloat(D3DRS_FOGDENSITY, density);
+    commands.RenderFloat(D3DRS_FOGSTART, start)
+        .RenderFloat(D3DRS_FOGEND, start + range)
+        .RenderFloat(D3DRS_FOGDENSITY, density);
   }
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
@@ -398,12 +494,17 @@ class Direct3dDraws : public Direct3d {
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     std::vector<DWORD> read;  // by their own coordinates: others may look where these say
     // Nobody else reads the bump map.
-    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), OneOf({D3DSIO_TEXBEM, D3DSIO_TEXBEML}), To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)});
+    if (isShaderBump)
+      add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), OneOf({D3DSIO_TEXBEM, D3DSIO_TEXBEML}), To(D3DSPR_TEXTURE, 1),
+           From(D3DSPR_TEXTURE, 0)});
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       // Cubes and volumes aren't looked up by two numbers.
-      const DWORD opcode = features & kWound ? DWORD{D3DSIO_TEX} : read.empty() || features & kOtherShapes ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
-                                  : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
+      const DWORD opcode =
+          features & kWound ? DWORD{D3DSIO_TEX}
+          : read.empty() || features & kOtherShapes
+              ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
+              : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
       if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to}), read.push_back(i);
       else add({opcode, to, From(D3DSPR_TEXTURE, read[Below(read.size())])});
     }
@@ -416,16 +517,23 @@ class Direct3dDraws : public Direct3d {
       const uint32_t target = isLast ? 0 : Below(2);
       code.push_back(opcode);
       const DWORD shift = OneOf({0, 0, 0, 1, 15});  // doubled, halved
-      code.push_back(To(D3DSPR_TEMP, target, 15, shift << D3DSP_DSTSHIFT_SHIFT | (Maybe(4) ? 0 : D3DSPDM_SATURATE << D3DSP_DSTMOD_SHIFT)));
+      code.push_back(To(D3DSPR_TEMP, target, 15,
+                        shift << D3DSP_DSTSHIFT_SHIFT | (Maybe(4) ? 0 : D3DSPDM_SATURATE << D3DSP_DSTMOD_SHIFT)));
       // So many of each file can be read at once.
       const DWORD input = Below(2), constant = Below(8), texture = first + Below(loads - first);
       for (uint32_t k = 0; k < sources; ++k) {
         DWORD file = OneOf({D3DSPR_TEMP, D3DSPR_INPUT, D3DSPR_CONST, D3DSPR_TEXTURE, D3DSPR_TEXTURE});
         if (file == D3DSPR_TEMP && !written) file = D3DSPR_INPUT;
-        const DWORD number = file == D3DSPR_INPUT ? input : file == D3DSPR_CONST ? constant : file == D3DSPR_TEXTURE ? texture
-                             : written == 3 ? Below(2) : written >> 1;
-        const DWORD modifier = file == D3DSPR_CONST ? 0 : OneOf({D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_COMP, D3DSPSM_BIAS, D3DSPSM_SIGN, D3DSPSM_NEG});
-        code.push_back(From(file, number, (Maybe(5) ? 0xFF << D3DSP_SWIZZLE_SHIFT : kPlain) | modifier << D3DSP_SRCMOD_SHIFT));
+        const DWORD number = file == D3DSPR_INPUT     ? input
+                             : file == D3DSPR_CONST   ? constant
+                             : file == D3DSPR_TEXTURE ? texture
+                             : written == 3           ? Below(2)
+                                                      : written >> 1;
+        const DWORD modifier = file == D3DSPR_CONST ? 0
+                                                    : OneOf({D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_COMP,
+                                                             D3DSPSM_BIAS, D3DSPSM_SIGN, D3DSPSM_NEG});
+        code.push_back(
+            From(file, number, (Maybe(5) ? 0xFF << D3DSP_SWIZZLE_SHIFT : kPlain) | modifier << D3DSP_SRCMOD_SHIFT));
       }
       written |= 1 << target;
     }
@@ -439,7 +547,9 @@ class Direct3dDraws : public Direct3d {
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     constexpr DWORD kDcl = 31;
     if (isNine) {
-      const auto declare = [&](DWORD usage, DWORD index, DWORD reg) { add({kDcl, 1u << 31 | index << 16 | usage, To(D3DSPR_INPUT, reg)}); };
+      const auto declare = [&](DWORD usage, DWORD index, DWORD reg) {
+        add({kDcl, 1u << 31 | index << 16 | usage, To(D3DSPR_INPUT, reg)});
+      };
       declare(D3DDECLUSAGE_POSITION, 0, 0);
       declare(D3DDECLUSAGE_NORMAL, 0, 3);
       declare(D3DDECLUSAGE_COLOR, 0, 5);
@@ -449,11 +559,13 @@ class Direct3dDraws : public Direct3d {
     add({D3DSIO_M4x4, To(D3DSPR_RASTOUT, 0), From(D3DSPR_INPUT, 0), From(D3DSPR_CONST, 0)});
     for (DWORD colour = 0; colour < 2; ++colour) {
       add({D3DSIO_MOV, To(D3DSPR_TEMP, 0), From(D3DSPR_INPUT, 5 + colour)});
-      add({OneOf({D3DSIO_MUL, D3DSIO_ADD, D3DSIO_MAX, D3DSIO_MIN}), To(D3DSPR_ATTROUT, colour), From(D3DSPR_TEMP, 0), From(D3DSPR_CONST, 4 + Below(4))});
+      add({OneOf({D3DSIO_MUL, D3DSIO_ADD, D3DSIO_MAX, D3DSIO_MIN}), To(D3DSPR_ATTROUT, colour), From(D3DSPR_TEMP, 0),
+           From(D3DSPR_CONST, 4 + Below(4))});
     }
     for (DWORD set = 0; set < 4; ++set) {
       add({D3DSIO_MOV, To(D3DSPR_TEMP, 1), From(D3DSPR_INPUT, 7 + Below(4))});
-      add({D3DSIO_MAD, To(D3DSPR_TEXCRDOUT, set), From(D3DSPR_TEMP, 1), From(D3DSPR_CONST, 4 + Below(4)), From(D3DSPR_TEMP, 1)});
+      add({D3DSIO_MAD, To(D3DSPR_TEXCRDOUT, set), From(D3DSPR_TEMP, 1), From(D3DSPR_CONST, 4 + Below(4)),
+           From(D3DSPR_TEMP, 1)});
     }
     if (Maybe()) add({D3DSIO_MOV, To(D3DSPR_RASTOUT, 1, 15), From(D3DSPR_CONST, 4, 0)});  // fog
     code.push_back(D3DSIO_END);
@@ -478,7 +590,8 @@ class Direct3dDraws : public Direct3d {
     const std::vector<DWORD> code = SomeVertexShader(isNine);
     vertexShader = 2 * ++lastShader + 1;
     for (host::D3dCommands* made : {&commands, &shaders})
-      made->Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{vertexShader, DWORD(4 * code.size())}, code);
+      made->Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{vertexShader, DWORD(4 * code.size())},
+                code);
     std::array<float, 32> constants = {2.5f, 0, 0, 0, 0, 2.5f, 0, 0, 0, 0, 1.2f, 2.4f, 0, 0, 1, 3};
     for (int i = 16; i < 32; ++i) constants[i] = Part();
     commands.VertexConstants(0, constants);
@@ -495,8 +608,9 @@ class Direct3dDraws : public Direct3d {
   }
   void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) const {
     if (IsOldest()) {
-      constexpr D3DHAL_DP2OPERATION kOld[] = {D3DDP2OP_POINTS,       D3DDP2OP_POINTS,        D3DDP2OP_LINELIST,   D3DDP2OP_LINESTRIP,
-                                              D3DDP2OP_TRIANGLELIST, D3DDP2OP_TRIANGLESTRIP, D3DDP2OP_TRIANGLEFAN};
+      constexpr D3DHAL_DP2OPERATION kOld[] = {D3DDP2OP_POINTS,     D3DDP2OP_POINTS,       D3DDP2OP_LINELIST,
+                                              D3DDP2OP_LINESTRIP,  D3DDP2OP_TRIANGLELIST, D3DDP2OP_TRIANGLESTRIP,
+                                              D3DDP2OP_TRIANGLEFAN};
       commands.Command(kOld[type], PrimitivesOf(type, mesh.count), D3DHAL_DP2STARTVERTEX{0});
       return;
     }
@@ -516,7 +630,9 @@ class Direct3dDraws : public Direct3d {
     std::array<uint32_t, 8> strides = {};
     if (mesh.isTweened)
       for (const uint8_t usage : {D3DDECLUSAGE_POSITION, D3DDECLUSAGE_NORMAL})
-        declaration.elements.push_back({{0, uint16_t(mesh.stride - (usage == D3DDECLUSAGE_POSITION ? 24 : 12)), D3DDECLTYPE_FLOAT3, 0, usage, 1}, ~0u});
+        declaration.elements.push_back(
+            {{0, uint16_t(mesh.stride - (usage == D3DDECLUSAGE_POSITION ? 24 : 12)), D3DDECLTYPE_FLOAT3, 0, usage, 1},
+             ~0u});
     std::vector<D3DVERTEXELEMENT9> elements;
     constexpr uint32_t kBytes[] = {4, 8, 12, 16, 4, 4};
     for (const plain::Element& element : declaration.elements) {
@@ -534,12 +650,15 @@ class Direct3dDraws : public Direct3d {
       }
     const DWORD name = 2 * ++lastShader + 1;
     for (host::D3dCommands* made : {&commands, &shaders})
-      made->Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, DWORD(elements.size())}, elements);
-    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
+      made->Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, DWORD(elements.size())},
+                elements);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name})
+        .Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
     for (DWORD i = 0; i < streams.size(); ++i) {
       if (streams[i].empty()) continue;
       const uint32_t offset = 4 * Below(8);
-      const auto buffer = directDraw->CreateBuffer({.bytes = offset + uint32_t(streams[i].size()), .isSystem = Maybe(3)});
+      const auto buffer =
+          directDraw->CreateBuffer({.bytes = offset + uint32_t(streams[i].size()), .isSystem = Maybe(3)});
       ASSERT_TRUE(buffer && buffer->Write(streams[i].data(), streams[i].size(), offset));
       both->plain.Add(*buffer);
       buffers.push_back(buffer);
@@ -561,7 +680,10 @@ class Direct3dDraws : public Direct3d {
     blending.weights = std::min(blending.weights, 3u - blending.hasIndices);
     if (features & kTweened && Maybe()) blending = {.isTweened = true};
     commands.RenderFloat(D3DRS_TWEENFACTOR, Part());
-    commands.Render(D3DRS_VERTEXBLEND, blending.isTweened ? DWORD{D3DVBF_TWEENING} : blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
+    commands.Render(D3DRS_VERTEXBLEND, blending.isTweened    ? DWORD{D3DVBF_TWEENING}
+                                       : blending.weights    ? blending.weights
+                                       : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS}
+                                                             : 0);
     commands.Render(D3DRS_INDEXEDVERTEXBLENDENABLE, blending.hasIndices);
     return blending;
   }
@@ -575,7 +697,10 @@ class Direct3dDraws : public Direct3d {
       SCOPED_TRACE(testing::Message() << "SEED=" << i << " CALLS=1");
       random.seed(1 + i);
       host::D3dCommands commands;
-      commands.Scene(true).Render(D3DRS_SCISSORTESTENABLE, 0).Render(D3DRS_COLORWRITEENABLE, 15).Render(D3DRS_STENCILWRITEMASK, 255);
+      commands.Scene(true)
+          .Render(D3DRS_SCISSORTESTENABLE, 0)
+          .Render(D3DRS_COLORWRITEENABLE, 15)
+          .Render(D3DRS_STENCILWRITEMASK, 255);
       commands.Viewport(0, 0, kSide, kSide).Clear(7, random(), Part(), Below(4));
       both->Send(commands);
       for (uint32_t layer = 0; layer < 2; ++layer) {
@@ -586,17 +711,22 @@ class Direct3dDraws : public Direct3d {
         Shaders(commands, features);
         const DWORD type = SomeType(features);
         const Blending blending = SomeBlending(commands, features);
-        const Mesh mesh = SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
+        const Mesh mesh =
+            SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
         Bind(commands, mesh, features);
         Draw(commands, mesh, type);
-        both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count, .format = mesh.format});
+        both->Send(commands, {.data = mesh.bytes.data(),
+                              .bytes = uint32_t(mesh.bytes.size()),
+                              .count = mesh.count,
+                              .format = mesh.format});
         buffers.clear();
 
         // The next layer begins with the same pixels on both sides.
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
           // Where three edges meet, or a moved place lies between two texels, a pixel may fall through all rules.
           constexpr uint32_t kSpared = 1;
-          EXPECT_EQ(both->plain.Difference(*drawn, tolerance, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
+          EXPECT_EQ(both->plain.Difference(*drawn, tolerance, kSpared), "")
+              << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
           pixels += image.pixels.size();

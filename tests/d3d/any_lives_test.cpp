@@ -51,14 +51,18 @@ class Program {
     const auto target = drawn.target.lock(), depth = drawn.depth.lock();
     const DWORD colour = random_() | 0xFF000000;
     host::D3dCommands commands;
-    commands.Viewport(0, 0, 32, 16).Scene(true).Clear(D3DCLEAR_TARGET | (depth ? D3DCLEAR_ZBUFFER : DWORD{0}), colour, 0.5f).Scene(false);
+    commands.Viewport(0, 0, 32, 16)
+        .Scene(true)
+        .Clear(D3DCLEAR_TARGET | (depth ? D3DCLEAR_ZBUFFER : DWORD{0}), colour, 0.5f)
+        .Scene(false);
     const HRESULT result = drawn.context->Send(commands);
     if (!target || target->IsLost() || isRefused) return;
     ASSERT_EQ(result, DD_OK);
     const std::vector<uint32_t> pixels = target->Read();
     ASSERT_FALSE(pixels.empty());
     EXPECT_TRUE(std::ranges::all_of(pixels, [&](uint32_t pixel) { return pixel == colour; }))
-        << std::ranges::count(pixels, colour) << " of " << pixels.size() << " depth " << (depth != nullptr) << (depth && depth->IsLost());
+        << std::ranges::count(pixels, colour) << " of " << pixels.size() << " depth " << (depth != nullptr)
+        << (depth && depth->IsLost());
   }
 
   bool isRefused = false;
@@ -67,8 +71,14 @@ class Program {
   void Make() {
     constexpr DWORD kMips = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX;
     const host::SurfaceWish wishes[] = {
-        {.width = 32, .height = 16, .format = kColours, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY},
-        {.width = 32, .height = 16, .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM},
+        {.width = 32,
+         .height = 16,
+         .format = kColours,
+         .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY},
+        {.width = 32,
+         .height = 16,
+         .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
+         .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM},
         {.width = 16, .height = 16, .format = kColours, .caps = kMips | DDSCAPS_SYSTEMMEMORY, .levels = 5},
         {.width = 16, .height = 16, .format = kColours, .caps = kMips | DDSCAPS_LOCALVIDMEM, .levels = 5}};
     const uint32_t which = std::min<uint32_t>(Any(6), 3);
@@ -81,7 +91,8 @@ class Program {
     const bool hasDepth = depth.surface->Caps() & DDSCAPS_ZBUFFER;
     Context made = {target.surface, {}, nullptr};
     if (hasDepth) made.depth = depth.surface;
-    made.context = std::make_unique<host::D3dContext>(application_, *target.surface, hasDepth ? depth.surface.get() : nullptr);
+    made.context =
+        std::make_unique<host::D3dContext>(application_, *target.surface, hasDepth ? depth.surface.get() : nullptr);
     if (made.context->IsOpen()) contexts_.push_back(std::move(made));
     else EXPECT_TRUE(isRefused || target.surface->IsLost()) << std::hex << made.context->Created();
   }

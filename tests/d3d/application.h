@@ -24,7 +24,8 @@ inline constexpr DDPIXELFORMAT kX4R4G4B4 = host::RgbFormat(16, 0xF00, 0xF0, 0xF)
 inline constexpr DDPIXELFORMAT kA2B10G10R10 = host::RgbFormat(32, 0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000);
 inline constexpr DDPIXELFORMAT kA8 = {sizeof(DDPIXELFORMAT), DDPF_ALPHA, 0, {8}, {}, {}, {}, {0xFF}};
 inline constexpr DDPIXELFORMAT kL8 = {sizeof(DDPIXELFORMAT), DDPF_LUMINANCE, 0, {8}, {0xFF}, {}, {}, {}};
-inline constexpr DDPIXELFORMAT kA8L8 = {sizeof(DDPIXELFORMAT), DDPF_LUMINANCE | DDPF_ALPHAPIXELS, 0, {16}, {0xFF}, {}, {}, {0xFF00}};
+inline constexpr DDPIXELFORMAT kA8L8 = {
+    sizeof(DDPIXELFORMAT), DDPF_LUMINANCE | DDPF_ALPHAPIXELS, 0, {16}, {0xFF}, {}, {}, {0xFF00}};
 inline constexpr DDPIXELFORMAT kD16 = host::DepthFormat(16, 0xFFFF);
 inline constexpr DDPIXELFORMAT kD15S1 = host::DepthFormat(16, 0xFFFE, 1, 1);
 inline constexpr DDPIXELFORMAT kD24X8 = host::DepthFormat(32, 0xFFFFFF);
@@ -67,8 +68,8 @@ class Direct3d : public testing::Test {
                                .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM | caps});
   }
   Surface Depth(uint32_t width, uint32_t height, const DDPIXELFORMAT& format = kD24S8) {
-    const Surface depth =
-        directDraw->Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    const Surface depth = directDraw->Create(
+        {.width = width, .height = height, .format = format, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     if (!depth) return nullptr;
     const auto* surface = reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1);
     session->board.SetDepthHeight(surface->layouts[kUsageDepth].placement, height);

@@ -66,7 +66,8 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
     const auto add = [&](const host::SurfaceWish& wish) {
       const Surface surface = directDraw->Create(wish);
       ASSERT_TRUE(surface);
-      for (uint32_t i = 0; i < wish.levels; ++i) names.push_back((i ? surface->Back(i - 1) : *surface).Local()->lpSurfMore->dwSurfaceHandle);
+      for (uint32_t i = 0; i < wish.levels; ++i)
+        names.push_back((i ? surface->Back(i - 1) : *surface).Local()->lpSurfMore->dwSurfaceHandle);
       named.push_back(surface);
       // Behind each one lies a surface that no stream knows.
       const Surface other = secondDraw.Create(
@@ -82,7 +83,8 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
     add({.width = 8, .height = 8, .format = kA8R8G8B8, .caps = DDSCAPS_TEXTURE, .caps2 = DDSCAPS2_VOLUME, .depth = 4});
     add({.width = 32, .height = 32, .format = host::CodedFormat(FourCC("DXT1")), .caps = DDSCAPS_TEXTURE});
     add({.width = 64, .height = 64, .format = kD24S8, .caps = DDSCAPS_ZBUFFER});
-    const auto vertices = directDraw->CreateBuffer({.bytes = 2000}), indices = directDraw->CreateBuffer({.bytes = 200, .hasIndices = true});
+    const auto vertices = directDraw->CreateBuffer({.bytes = 2000}),
+               indices = directDraw->CreateBuffer({.bytes = 200, .hasIndices = true});
     ASSERT_TRUE(vertices && indices);
     for (const DWORD name : {vertices->Handle(), indices->Handle(), DWORD{0}, DWORD{0xFFFFF}}) names.push_back(name);
     const auto check = [&](uint32_t call) {
@@ -102,7 +104,8 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
       ASSERT_TRUE(contexts[which]->IsOpen());
       host::D3dCommands commands = Legal();
       if (Below(4)) Spoil(commands.Bytes());
-      host::D3dVertices some = {.data = program.data(), .bytes = uint32_t(4 * program.size()), .count = Below(50), .format = D3DFVF_TLVERTEX};
+      host::D3dVertices some = {
+          .data = program.data(), .bytes = uint32_t(4 * program.size()), .count = Below(50), .format = D3DFVF_TLVERTEX};
       if (!Below(4)) some.count = Odd();
       if (!Below(4)) some.offset = Odd();
       if (!Below(4)) some.format = Odd();
@@ -129,14 +132,19 @@ TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
     const Surface target = Target(64, 64);
     const std::vector<uint32_t> secret(4096, 0xFFC0FFEE);
     const std::array<float, 12> places = {0, 0, 0.5f, 1, 200, 0, 0.5f, 1, 0, 200, 0.5f, 1};
-    const auto positions = directDraw->CreateBuffer({.bytes = sizeof(places)}), colours = directDraw->CreateBuffer({.bytes = 32});
+    const auto positions = directDraw->CreateBuffer({.bytes = sizeof(places)}),
+               colours = directDraw->CreateBuffer({.bytes = 32});
     const auto other = secondDraw.CreateBuffer({.bytes = uint32_t(4 * secret.size())});
     ASSERT_TRUE(target && positions && colours && other && positions->IsDrivers() && colours->IsDrivers());
     const std::vector<uint32_t> own(8, 0xFF123456);
-    ASSERT_TRUE(positions->Write(&places, sizeof(places)) && colours->Write(own.data(), 32) && other->Write(secret.data(), 4 * secret.size()));
+    ASSERT_TRUE(positions->Write(&places, sizeof(places)) && colours->Write(own.data(), 32) &&
+                other->Write(secret.data(), 4 * secret.size()));
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
-    commands.Viewport(0, 0, 64, 64).Render(D3DRS_CULLMODE, D3DCULL_NONE).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    commands.Viewport(0, 0, 64, 64)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     ASSERT_EQ(context.Send(commands), DD_OK);
     DWORD name = 1;
     for (const uint32_t stride : {0, 4, 8})
@@ -159,15 +167,20 @@ TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
   }
 }
 
-// Draws from start vertices, offsets, strides, indices and counts of any size, and from buffers that have gone. Whatever lies
-// around what a stream names is green, also where buffers have been before.
+// Draws from start vertices, offsets, strides, indices and counts of any size, and from buffers that have gone.
+// Whatever lies around what a stream names is green, also where buffers have been before.
 TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
   const uint32_t calls = Given("CALLS", 300);
-  struct Case { uint32_t chip, buffers, hasEngine; } const cases[] = {{0x0001, 0x101, 1}, {0x0401, 0x101, 1}, {0x0009, 0x001, 1}, {0x0001, 0x000, 1}, {0x0001, 0x101, 0}};
+  struct Case {
+    uint32_t chip, buffers, hasEngine;
+  } const cases[] = {
+      {0x0001, 0x101, 1}, {0x0401, 0x101, 1}, {0x0009, 0x001, 1}, {0x0001, 0x000, 1}, {0x0001, 0x101, 0}};
   for (const Case& test : cases) {
-    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers << ", engine " << test.hasEngine);
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers << ", engine "
+                                    << test.hasEngine);
     random.seed(1 + Given("SEED"));
-    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"DirectX.VertexBuffers", test.buffers}, {"3D.TessaryEnable", test.hasEngine}}});
+    Start({.profile = host::PlainProfile(1, test.chip),
+           .options = {{"DirectX.VertexBuffers", test.buffers}, {"3D.TessaryEnable", test.hasEngine}}});
     {
       constexpr uint32_t kSide = 32, kCorners = 24, kRed = 0xFFFF0000;
       struct Corner { float x, y, z, w; DWORD colour; };
@@ -182,12 +195,14 @@ TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
       };
       // Triangles over all of the picture, with each corner's colour at its end, or in a stream of its own.
       std::vector<Corner> corners;
-      for (uint32_t i = 0; i < kCorners; ++i) corners.push_back({i % 3 == 1 ? 80.0f : 0, i % 3 == 2 ? 80.0f : 0, 0, 1, kRed});
+      for (uint32_t i = 0; i < kCorners; ++i)
+        corners.push_back({i % 3 == 1 ? 80.0f : 0, i % 3 == 2 ? 80.0f : 0, 0, 1, kRed});
       std::shared_ptr<host::D3dBuffer> own[4];  // corners, colours, indices of 16 and of 32 bits
       const auto make = [&](uint32_t which) {
         constexpr uint32_t kBytes[] = {kCorners * sizeof(Corner), kCorners * 4, kCorners * 2, kCorners * 4};
         addOther(4 * (1 + Below(100)));
-        own[which] = directDraw->CreateBuffer({.bytes = kBytes[which], .hasIndices = which > 1, .isSystem = Below(4) == 0});
+        own[which] =
+            directDraw->CreateBuffer({.bytes = kBytes[which], .hasIndices = which > 1, .isSystem = Below(4) == 0});
         ASSERT_TRUE(own[which]);
         addOther(4 * (1 + Below(100)));
         std::vector<uint32_t> words(kCorners, kRed);
@@ -206,7 +221,8 @@ TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
       commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(D3DCLEAR_TARGET, 0);
       for (const DWORD state : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) commands.Stage(0, state, D3DTOP_SELECTARG1);
       for (const DWORD state : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, state, D3DTA_DIFFUSE);
-      const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0}, {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+      const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
+                                            {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
       commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{3, 2}, elements);
       ASSERT_EQ(context.Send(commands), DD_OK);
       uint32_t drawn = 0;
@@ -221,12 +237,16 @@ TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
         };
         const bool isSplit = Below(2), isLong = Below(2);
         commands.Clear();
-        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{isSplit ? DWORD{3} : D3DFVF_XYZRHW | D3DFVF_DIFFUSE});
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+                     D3DHAL_DP2VERTEXSHADER{isSplit ? DWORD{3} : D3DFVF_XYZRHW | D3DFVF_DIFFUSE});
         const DWORD corner = 3 * Below(4);
-        commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, own[0]->Handle(), value(0) & ~3u, value(sizeof(Corner)) & ~3u});
-        commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{1, own[1]->Handle(), value(0) & ~3u, value(4) & ~3u});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE2,
+                     D3DHAL_DP2SETSTREAMSOURCE2{0, own[0]->Handle(), value(0) & ~3u, value(sizeof(Corner)) & ~3u});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE2,
+                     D3DHAL_DP2SETSTREAMSOURCE2{1, own[1]->Handle(), value(0) & ~3u, value(4) & ~3u});
         commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{own[2 + isLong]->Handle(), isLong ? 4u : 2u});
-        const DWORD type = D3DPT_TRIANGLELIST + Below(3), first = value(corner), count = value(1 + Below(4)), base = value(0);
+        const DWORD type = D3DPT_TRIANGLELIST + Below(3), first = value(corner), count = value(1 + Below(4)),
+                    base = value(0);
         if (const uint32_t gone = Below(60); gone < 4) {
           // While it is bound, and others get its memory.
           ASSERT_EQ(context.Send(commands), DD_OK);
@@ -235,9 +255,17 @@ TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
         }
         switch (Below(4)) {
           case 0: commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, first, count}); break;
-          case 1: commands.Add(D3DDP2OP_DRAWPRIMITIVE2, D3DHAL_DP2DRAWPRIMITIVE2{type, first * DWORD{sizeof(Corner)}, count}); break;
-          case 2: commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, int32_t(base), 0, kCorners, first, count}); break;
-          default: commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{type, int32_t(base & ~3u), 0, kCorners, first * (isLong ? 4 : 2), count});
+          case 1:
+            commands.Add(D3DDP2OP_DRAWPRIMITIVE2, D3DHAL_DP2DRAWPRIMITIVE2{type, first * DWORD{sizeof(Corner)}, count});
+            break;
+          case 2:
+            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
+                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, int32_t(base), 0, kCorners, first, count});
+            break;
+          default:
+            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2,
+                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{type, int32_t(base & ~3u), 0, kCorners,
+                                                         first * (isLong ? 4 : 2), count});
         }
         context.Send(commands);
         if (others.size() > 20) others.erase(others.begin(), others.begin() + 10);
@@ -257,7 +285,8 @@ TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
 TEST_F(Direct3dBadCommands, MayChangeWhileTheyAreRead) {
   Start();
   {
-    const Surface target = Target(64, 64), behind = Target(33, 17), texture = Texture({.width = 32, .height = 32, .format = kA8R8G8B8, .levels = 6});
+    const Surface target = Target(64, 64), behind = Target(33, 17),
+                  texture = Texture({.width = 32, .height = 32, .format = kA8R8G8B8, .levels = 6});
     ASSERT_TRUE(target && behind && texture && behind->Write(std::vector<uint32_t>(33 * 17, 0xC0FFEE00)));
     for (const Surface& surface : {target, texture}) names.push_back(surface->Local()->lpSurfMore->dwSurfaceHandle);
     constexpr uint32_t kWords = 0x1000;

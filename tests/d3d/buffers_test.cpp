@@ -46,16 +46,17 @@ TEST_F(Buffers, KeepWhatProgramsWrite) {
 TEST_F(Buffers, AreRefusedWhenTheEngineCantReadThem) {
   constexpr DWORD kVertices = DDSCAPS2_VERTEXBUFFER, kIndices = DDSCAPS2_INDEXBUFFER;
   struct Case { DWORD width, height, caps, caps2, size; bool isGood; };
-  constexpr Case kCases[] = {{100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), true},
-                             {0, 100, DDSCAPS_WRITEONLY, kIndices, sizeof(DDSURFACEDESC2), true},
-                             {100, 1, 0, kVertices, sizeof(DDSURFACEDESC2), false},
-                             {100, 1, DDSCAPS_WRITEONLY, 0, sizeof(DDSURFACEDESC2), false},
-                             {100, 1, DDSCAPS_WRITEONLY, kVertices | DDSCAPS2_COMMANDBUFFER, sizeof(DDSURFACEDESC2), false},
-                             {100, 1, DDSCAPS_WRITEONLY, kIndices | DDSCAPS2_NPATCHES, sizeof(DDSURFACEDESC2), false},
-                             {100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC), false},
-                             {0x8001, 0x1000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},
-                             {0x10000, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},  // 0 in 32 bits
-                             {0x10001, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false}};
+  constexpr Case kCases[] = {
+      {100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), true},
+      {0, 100, DDSCAPS_WRITEONLY, kIndices, sizeof(DDSURFACEDESC2), true},
+      {100, 1, 0, kVertices, sizeof(DDSURFACEDESC2), false},
+      {100, 1, DDSCAPS_WRITEONLY, 0, sizeof(DDSURFACEDESC2), false},
+      {100, 1, DDSCAPS_WRITEONLY, kVertices | DDSCAPS2_COMMANDBUFFER, sizeof(DDSURFACEDESC2), false},
+      {100, 1, DDSCAPS_WRITEONLY, kIndices | DDSCAPS2_NPATCHES, sizeof(DDSURFACEDESC2), false},
+      {100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC), false},
+      {0x8001, 0x1000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},
+      {0x10000, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},  // 0 in 32 bits
+      {0x10001, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false}};
   Start(host::PlainProfile(), 32, {{"DirectX.VertexBuffers", 0x101}});
   DD_DIRECTDRAW_GLOBAL directDraw = {};
   directDraw.dhpdev = Display().Pdev();

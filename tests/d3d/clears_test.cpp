@@ -39,10 +39,13 @@ class Direct3dClears : public Direct3d {
         break;
       }
       case 1: commands.Viewport(0, 0, width, height); break;
-      case 2: commands.Render(D3DRS_COLORWRITEENABLE, Below(2) ? 15 : hasGreys ? Below(2) * 7 + Below(2) * 8 : Below(16)); break;
+      case 2:
+        commands.Render(D3DRS_COLORWRITEENABLE, Below(2) ? 15 : hasGreys ? Below(2) * 7 + Below(2) * 8 : Below(16));
+        break;
       case 3: {
         const RECTL part = Part(width, height);
-        commands.Scissor({std::max(part.left, 0), std::max(part.top, 0), std::max(part.right, 0), std::max(part.bottom, 0)});
+        commands.Scissor(
+            {std::max(part.left, 0), std::max(part.top, 0), std::max(part.right, 0), std::max(part.bottom, 0)});
         commands.Render(D3DRS_SCISSORTESTENABLE, Below(2));
         break;
       }
@@ -61,7 +64,8 @@ class Direct3dClears : public Direct3d {
 };
 
 TEST_F(Direct3dClears, FillTargetsAndDepthInEveryFormat) {
-  const DDPIXELFORMAT kTargets[] = {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8};
+  const DDPIXELFORMAT kTargets[] = {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5, kX1R5G5B5,
+                                    kA4R4G4B4, kX4R4G4B4, kL8,     kA8L8};
   const DDPIXELFORMAT kDepths[] = {kD16, kD15S1, kD24X8, kD24X4S4, kD24S8};
   struct Case { uint32_t chip; bool isFast, isPacked; } const cases[] = {
       {0x0001, false, false}, {0x0001, true, false}, {0x0401, false, false}, {0x0401, true, true}};
@@ -72,7 +76,8 @@ TEST_F(Direct3dClears, FillTargetsAndDepthInEveryFormat) {
     for (uint32_t i = 0; i < std::size(kTargets); ++i) {
       const DDPIXELFORMAT &format = kTargets[i], &depthFormat = kDepths[i % std::size(kDepths)];
       const uint32_t width = 60 + Below(100), height = 40 + Below(60);
-      SCOPED_TRACE(testing::Message() << plain::NameOf(plain::FormatOf(format)) << ", " << plain::NameOf(plain::FormatOf(depthFormat)));
+      SCOPED_TRACE(testing::Message() << plain::NameOf(plain::FormatOf(format)) << ", "
+                                      << plain::NameOf(plain::FormatOf(depthFormat)));
       // What lies around has pixels of its own.
       const Surface before = Target(64, 64), target = Target(width, height, format), between = Target(64, 64),
                     depth = Depth(width, height, depthFormat), behind = Target(64, 64);
@@ -99,11 +104,13 @@ TEST_F(Direct3dClears, FillLargeDepthSurfaces) {
   struct Case { uint32_t chip; DDPIXELFORMAT format; bool isPacked; } const cases[] = {
       {0x0001, kD24S8, false}, {0x0401, kD24S8, true}};
   for (const Case& test : cases) {
-    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", " << plain::NameOf(plain::FormatOf(test.format)) << ", packed " << test.isPacked);
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", "
+                                    << plain::NameOf(plain::FormatOf(test.format)) << ", packed " << test.isPacked);
     Start({.profile = host::PlainProfile(1, test.chip),
            .options = {{"3D.EnableZinit", 1}, {"3D.EnableZCompLumbra", test.isPacked}}});
     constexpr uint32_t kWidth = 1056, kHeight = 1000;
-    const Surface target = Target(kWidth, kHeight, kR5G6B5), depth = Depth(kWidth, kHeight, test.format), behind = Target(64, 64);
+    const Surface target = Target(kWidth, kHeight, kR5G6B5), depth = Depth(kWidth, kHeight, test.format),
+                  behind = Target(64, 64);
     ASSERT_TRUE(target && depth && behind);
     FillWithNoise(*behind);
     {
@@ -135,7 +142,10 @@ TEST_F(Direct3dClears, KeepTheirMaskOnOtherTargets) {
       ASSERT_TRUE(first && second);
       Both both(*directDraw, *first);
       ASSERT_TRUE(both.plain.Add(*second));
-      both.Send(host::D3dCommands().Viewport(0, 0, 32, 32).Render(D3DRS_COLORWRITEENABLE, 1).Clear(D3DCLEAR_TARGET, 0xFFFFFFFF));
+      both.Send(host::D3dCommands()
+                    .Viewport(0, 0, 32, 32)
+                    .Render(D3DRS_COLORWRITEENABLE, 1)
+                    .Clear(D3DCLEAR_TARGET, 0xFFFFFFFF));
       both.SetTarget(*second, nullptr);
       both.Send(host::D3dCommands().Clear(D3DCLEAR_TARGET, 0xFFFFFFFF));
       for (const Surface& target : {first, second}) EXPECT_EQ(both.plain.Difference(*target), "");
@@ -170,7 +180,8 @@ TEST_F(Direct3dClears, AreKnownToLaterDraws) {
         return context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3});
       };
       EXPECT_FALSE(isTold(draw));
-      EXPECT_TRUE(isTold([&] { return context.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0)); }));
+      EXPECT_TRUE(
+          isTold([&] { return context.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0)); }));
       for (int i = 0; i < 3; ++i) EXPECT_TRUE(isTold(draw)) << i;
       // The runtime may announce the surface once more: its depths have to reach memory then.
       EXPECT_TRUE(isTold([&] { return directDraw->Announce(*depth->Local()); }));
@@ -188,7 +199,8 @@ TEST_F(Direct3dClears, AreShownAsWholeFrames) {
   for (const DWORD buffers : {1, 2}) {
     SCOPED_TRACE(buffers);
     Start({.profile = profile, .width = kWidth, .height = kHeight});
-    const Surface screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = buffers});
+    const Surface screen =
+        directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = buffers});
     ASSERT_TRUE(screen);
     host::D3dContext context(*directDraw, screen->Back());
     uint32_t last = 0, frames = 0;
@@ -217,7 +229,8 @@ TEST_F(Direct3dClears, AreShownAsWholeFrames) {
 // The desktop is drawn on in between, and a pointer lies over it.
 TEST_F(Direct3dClears, FillTheDesktop) {
   struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32; };
-  for (const Shown& test : {Shown{"plain", {}}, Shown{"plain", {}, 16}, Shown{"turned", {kSurfaceTurned, 1}}, Shown{"mirrored", {kSurfaceMirrored}, 16}})
+  for (const Shown& test : {Shown{"plain", {}}, Shown{"plain", {}, 16}, Shown{"turned", {kSurfaceTurned, 1}},
+                            Shown{"mirrored", {kSurfaceMirrored}, 16}})
     for (const bool hasPointer : {false, true}) {
       SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits, pointer " << hasPointer);
       constexpr LONG kWidth = 160, kHeight = 100;
@@ -225,14 +238,20 @@ TEST_F(Direct3dClears, FillTheDesktop) {
       profile.miniport.modes = {{kWidth, kHeight, 60}};
       profile.miniport.shown = test.surface;
       profile.miniport.parameters[kParameterDrawnPointer] = hasPointer;
-      Start({.profile = profile, .options = {{"DisplayDriver.SyncDrawingRateAuto", 0}}, .width = kWidth, .height = kHeight, .bits = test.bits});
+      Start({.profile = profile,
+             .options = {{"DisplayDriver.SyncDrawingRateAuto", 0}},
+             .width = kWidth,
+             .height = kHeight,
+             .bits = test.bits});
       {
         Artist artist(Display(), test.bits + Given("SEED"));
         host::Bitmap black(20, 40, BMF_1BPP);  // no pixel is left out, none turned
         SURFOBJ* const desktop = Display().Surface();
         const auto movePointer = [&](LONG x, LONG y) { session->driver->DrvMovePointer(desktop, x, y, nullptr); };
         if (hasPointer) {
-          ASSERT_EQ(session->driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+          ASSERT_EQ(
+              session->driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0),
+              SPS_ACCEPT_NOEXCLUDE);
         }
         const Surface screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE});
         ASSERT_TRUE(screen);
@@ -248,7 +267,8 @@ TEST_F(Direct3dClears, FillTheDesktop) {
           plain::Image& image = both.plain.Of(*screen);
           const uint32_t bytes = test.bits / 8;
           for (LONG y = 0; y < size.cy; ++y)
-            for (LONG x = 0; x < size.cx; ++x) memcpy(&image.At(x, y), expected.Bytes() + y * expected->lDelta + x * bytes, bytes);
+            for (LONG x = 0; x < size.cx; ++x)
+              memcpy(&image.At(x, y), expected.Bytes() + y * expected->lDelta + x * bytes, bytes);
           host::D3dCommands commands;
           commands.Render(D3DRS_COLORWRITEENABLE, Below(3) ? 15 : 1 + Below(7));
           const RECTL parts[] = {Part(size.cx, size.cy), Part(size.cx, size.cy)};
@@ -256,7 +276,8 @@ TEST_F(Direct3dClears, FillTheDesktop) {
           commands.Clear(3, Below(2) ? 0xFFFF00FF : 0xFF00FFFF, 0.5f, 0, parts);
           both.Send(commands);
           for (LONG y = 0; y < size.cy; ++y)
-            for (LONG x = 0; x < size.cx; ++x) memcpy(expected.Bytes() + y * expected->lDelta + x * bytes, &image.At(x, y), bytes);
+            for (LONG x = 0; x < size.cx; ++x)
+              memcpy(expected.Bytes() + y * expected->lDelta + x * bytes, &image.At(x, y), bytes);
           EXPECT_EQ(both.plain.Difference(*screen), "");
           EXPECT_EQ(both.plain.Difference(*depth, 1), "");
           if (hasPointer) movePointer(-1, -1);

@@ -22,7 +22,8 @@ TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
     std::optional<host::D3dContext> context;
     std::array<Vector, kConstants> values = {};  // also of those that it never sets, whatever the other one does
   } programs[2];
-  const DWORD code[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_END};
+  const DWORD code[] = {D3DVS_VERSION(1, 1), 31,         0x80000000, 0x900F0000,
+                        D3DSIO_MOV,          0xC00F0000, 0x90E40000, D3DSIO_END};
   for (Program& program : programs) {
     program.context.emplace(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
@@ -68,16 +69,22 @@ TEST_F(Direct3dConstants, ThatShadersDefineAreTheirOwn) {
     ASSERT_TRUE(target);
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
-    states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+    states.Viewport(0, 0, 8, 8)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
     // Both hand on constant 0 as the colour. The second one defines it: green.
     constexpr DWORD kOne = 0x3F800000;
-    const std::vector<DWORD> start = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000}, define = {D3DSIO_DEF, 0xA00F0000, 0, kOne, 0, kOne},
-                             rest = {D3DSIO_MOV, 0xD00F0000, 0xA0E40000, D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_END};
+    const std::vector<DWORD> start = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000},
+                             define = {D3DSIO_DEF, 0xA00F0000, 0, kOne, 0, kOne},
+                             rest = {D3DSIO_MOV, 0xD00F0000, 0xA0E40000, D3DSIO_MOV,
+                                     0xC00F0000, 0x90E40000, D3DSIO_END};
     for (const DWORD shader : {1, 3}) {
       std::vector<DWORD> code = start;
       if (shader == 3) code.insert(code.end(), define.begin(), define.end());
       code.insert(code.end(), rest.begin(), rest.end());
-      states.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{shader, DWORD(4 * code.size())}, code);
+      states.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{shader, DWORD(4 * code.size())},
+                 code);
     }
     states.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ});
     ASSERT_EQ(context.Send(states), DD_OK);
@@ -87,7 +94,8 @@ TEST_F(Direct3dConstants, ThatShadersDefineAreTheirOwn) {
       host::D3dCommands draw;
       draw.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
       if (shader == 3) draw.VertexConstants(0, std::array<float, 4>{0, 0, float(blue += 51) / 255, 1});
-      draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])}).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+      draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])})
+          .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
       ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
       EXPECT_EQ(target->Read()[9] & 0xFFFFFF, shader == 3 ? 0x00FF00 : blue);
     }

@@ -1,5 +1,5 @@
-// Contexts take turns on one engine, and their buffers get other contents behind its back. Each says only what has changed
-// for itself.
+// Contexts take turns on one engine, and their buffers get other contents behind its back. Each says only what has
+// changed for itself.
 #include <random>
 
 #include "tests/d3d/application.h"
@@ -54,7 +54,8 @@ class Direct3dContextsInTurn : public Direct3d {
     for (uint32_t& cell : program.cells[which]) {
       cell = random() % kAll;
       // Whoever reads one too many draws across the picture.
-      for (const uint32_t corner : {4 * cell, 4 * cell + 1, 4 * cell + 2, 4 * cell + 3, 4 * cell + 2, 4 * kAll - 1 - 4 * cell}) {
+      for (const uint32_t corner :
+           {4 * cell, 4 * cell + 1, 4 * cell + 2, 4 * cell + 3, 4 * cell + 2, 4 * kAll - 1 - 4 * cell}) {
         shorts.push_back(corner);
         longs.push_back(corner);
       }
@@ -68,11 +69,14 @@ class Direct3dContextsInTurn : public Direct3d {
     program.skipped = random() % 3;
     const Layout& layout = kLayouts[program.bound];
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{layout.format});
-    commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, program.vertices[program.bound]->Handle(), program.skipped * layout.dwords * 16, layout.dwords * 4});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCE2,
+                 D3DHAL_DP2SETSTREAMSOURCE2{0, program.vertices[program.bound]->Handle(),
+                                            program.skipped * layout.dwords * 16, layout.dwords * 4});
   }
   void BindIndices(Program& program, host::D3dCommands& commands) {
     program.boundIndices = random() % 2;
-    commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{program.indices[program.boundIndices]->Handle(), program.boundIndices ? 4u : 2u});
+    commands.Add(D3DDP2OP_SETINDICES,
+                 D3DHAL_DP2SETINDICES{program.indices[program.boundIndices]->Handle(), program.boundIndices ? 4u : 2u});
   }
 
   std::mt19937 random{1 + Given("SEED")};
@@ -80,7 +84,9 @@ class Direct3dContextsInTurn : public Direct3d {
 
 TEST_F(Direct3dContextsInTurn, ShowWhatEachHasBound) {
   // Buffers of either kind in the board's memory, or the runtime's.
-  struct Case { uint32_t chip, buffers; } const cases[] = {{0x0001, 0x101}, {0x0401, 0x101}, {0x0001, 0x001}, {0x0001, 0x000}};
+  struct Case {
+    uint32_t chip, buffers;
+  } const cases[] = {{0x0001, 0x101}, {0x0401, 0x101}, {0x0001, 0x001}, {0x0001, 0x000}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers);
     Start({.profile = host::PlainProfile(1, test.chip), .options = {{"DirectX.VertexBuffers", test.buffers}}});
@@ -124,7 +130,8 @@ TEST_F(Direct3dContextsInTurn, ShowWhatEachHasBound) {
             // Those that the stream doesn't have any more lead nowhere.
             cell = program.cells[program.boundIndices][first] + program.skipped;
             if (cell >= kAll) continue;
-            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 0, 4 * kAll, 6 * first, 3});
+            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
+                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 0, 4 * kAll, 6 * first, 3});
           } else {
             commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 4 * first, 2});
           }
@@ -138,7 +145,8 @@ TEST_F(Direct3dContextsInTurn, ShowWhatEachHasBound) {
         if (step % 50 != 49) continue;
         const std::vector<uint32_t> pixels = target->Read();
         uint32_t wrong = 0;
-        for (uint32_t i = 0; i < pixels.size(); ++i) wrong += pixels[i] != expected[i / kSide / kCell * kCells + i % kSide / kCell];
+        for (uint32_t i = 0; i < pixels.size(); ++i)
+          wrong += pixels[i] != expected[i / kSide / kCell * kCells + i % kSide / kCell];
         EXPECT_EQ(wrong, 0u);
       }
     }
@@ -156,14 +164,17 @@ TEST_F(Direct3dContextsInTurn, ReadAnyNumberOfBuffers) {
     ASSERT_TRUE(target);
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
-    commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kLayouts[0].format});
+    commands.Viewport(0, 0, kSide, kSide)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kLayouts[0].format});
     std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
     std::vector<uint32_t> expected(kSide * kSide);
     for (uint32_t cell = 0; cell < kAll; ++cell) {
       Corner corners[4];
       const LONG x = cell % kCells * kCell, y = cell / kCells * kCell;
       const DWORD colour = 0xFF000000 | random();
-      for (uint32_t i = 0; i < 4; ++i) corners[i] = {float(x + i % 2 * kCell), float(y + i / 2 * kCell), 0.5f, 1, colour};
+      for (uint32_t i = 0; i < 4; ++i)
+        corners[i] = {float(x + i % 2 * kCell), float(y + i / 2 * kCell), 0.5f, 1, colour};
       for (uint32_t i = 0; i < kCell * kCell; ++i) expected[(y + i / kCell) * kSide + x + i % kCell] = colour;
       buffers.push_back(directDraw->CreateBuffer({.bytes = sizeof(corners)}));
       ASSERT_TRUE(buffers.back() && buffers.back()->IsDrivers() && buffers.back()->Write(corners, sizeof(corners)));
@@ -185,8 +196,9 @@ TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
   // Each shows one colour or the other.
   const auto make = [&](host::D3dCommands& commands, uint32_t kind, DWORD which) {
     if (kind == kDeclaration) {
-      const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
-                                            {0, uint16_t(16 + 4 * which), D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+      const D3DVERTEXELEMENT9 elements[] = {
+          {0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
+          {0, uint16_t(16 + 4 * which), D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
       commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{kName, 2}, elements);
     } else if (kind == kFunction) {
       const DWORD code[] = {D3DVS_VERSION(1, 1), 31, 1u << 31 | D3DDECLUSAGE_POSITION, reg(D3DSPR_INPUT, 0) | kWhole,
@@ -194,7 +206,8 @@ TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
                             D3DSIO_MOV, reg(D3DSPR_RASTOUT, 0) | kWhole, reg(D3DSPR_INPUT, 0) | kPlain, D3DSIO_END};
       commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kName, sizeof(code)}, code);
     } else {
-      const DWORD code[] = {D3DPS_VERSION(1, 1), D3DSIO_MOV, reg(D3DSPR_TEMP, 0) | kWhole, reg(D3DSPR_CONST, which) | kPlain, D3DSIO_END};
+      const DWORD code[] = {D3DPS_VERSION(1, 1), D3DSIO_MOV, reg(D3DSPR_TEMP, 0) | kWhole,
+                            reg(D3DSPR_CONST, which) | kPlain, D3DSIO_END};
       commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kName, sizeof(code)}, code);
     }
   };
@@ -206,16 +219,23 @@ TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
     SCOPED_TRACE(kind);
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
-    commands.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+    commands.Viewport(0, 0, 8, 8)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
     const std::array<float, 8> constants = {1, 0, 0, 1, 0, 0, 1, 1};
     commands.VertexConstants(0, constants).PixelConstants(0, constants);
-    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kind == kFunction ? DWORD{D3DFVF_XYZ} : DWORD{D3DFVF_XYZRHW}});
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+                 D3DHAL_DP2VERTEXSHADER{kind == kFunction ? DWORD{D3DFVF_XYZ} : DWORD{D3DFVF_XYZRHW}});
     ASSERT_EQ(context.Send(commands), DD_OK);
-    constexpr D3DHAL_DP2OPERATION kSet[] = {D3DDP2OP_SETVERTEXSHADERDECL, D3DDP2OP_SETVERTEXSHADERFUNC, D3DDP2OP_SETPIXELSHADER};
-    constexpr D3DHAL_DP2OPERATION kDelete[] = {D3DDP2OP_DELETEVERTEXSHADERDECL, D3DDP2OP_DELETEVERTEXSHADERFUNC, D3DDP2OP_DELETEPIXELSHADER};
+    constexpr D3DHAL_DP2OPERATION kSet[] = {D3DDP2OP_SETVERTEXSHADERDECL, D3DDP2OP_SETVERTEXSHADERFUNC,
+                                            D3DDP2OP_SETPIXELSHADER};
+    constexpr D3DHAL_DP2OPERATION kDelete[] = {D3DDP2OP_DELETEVERTEXSHADERDECL, D3DDP2OP_DELETEVERTEXSHADERFUNC,
+                                               D3DDP2OP_DELETEPIXELSHADER};
     struct { float x, y, z, w; DWORD colours[2]; } corners[3];
     const float size = kind == kFunction ? 4 : 40;  // before the projection, or behind it
-    for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? size : -1, i == 2 ? size : -1, 0.5f, 1, {kColours[0], kColours[1]}};
+    for (uint32_t i = 0; i < 3; ++i)
+      corners[i] = {i == 1 ? size : -1, i == 2 ? size : -1, 0.5f, 1, {kColours[0], kColours[1]}};
     for (const DWORD which : {0, 1, 0, 1}) {
       host::D3dCommands draw;
       make(draw, kind, which);
@@ -226,9 +246,12 @@ TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
       ASSERT_EQ(context.Send(host::D3dCommands().Add(kDelete[kind], kName)), DD_OK);
     }
     // The stream was the last call's, although others lie in the same place now.
-    context.Send(host::D3dCommands().Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW}).Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}));
+    context.Send(host::D3dCommands()
+                     .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW})
+                     .Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}));
     EXPECT_EQ(target->Fill({0, 0, 8, 8}, 0xFF00FF00), DD_OK);
-    context.Send(host::D3dCommands().Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}), {.data = corners, .bytes = sizeof(corners), .count = 3});
+    context.Send(host::D3dCommands().Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}),
+                 {.data = corners, .bytes = sizeof(corners), .count = 3});
     EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, 0xFF00FF00));
   }
 }

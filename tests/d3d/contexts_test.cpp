@@ -28,7 +28,9 @@ TEST_F(Contexts, ClearPartsOfASurface) {
     host::D3dContext context(application, *target);
     ASSERT_TRUE(context.IsOpen());
     const RECTL part = {10, 5, 30, 20};
-    EXPECT_EQ(context.Send(host::D3dCommands().Scene(true).Clear(D3DCLEAR_TARGET, 0xFFFF0000, 1, 0, {&part, 1}).Scene(false)), DD_OK);
+    EXPECT_EQ(
+        context.Send(host::D3dCommands().Scene(true).Clear(D3DCLEAR_TARGET, 0xFFFF0000, 1, 0, {&part, 1}).Scene(false)),
+        DD_OK);
     const std::vector<uint32_t> pixels = target->Read();
     for (LONG y = 0; y < 48; ++y)
       for (LONG x = 0; x < 64; ++x) {
@@ -62,10 +64,12 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   Start();
   struct Program {
     explicit Program(host::Display& display)
-        : application(display, process), screen(application.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE})),
+        : application(display, process),
+          screen(application.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE})),
           context(application, *screen) {}
     HRESULT Clear(const RECTL& part, DWORD colour) {
-      return context.Send(host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, colour, 1, 0, {&part, 1}));
+      return context.Send(
+          host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, colour, 1, 0, {&part, 1}));
     }
 
     host::Process process;
@@ -80,7 +84,8 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   EXPECT_EQ(first->Clear({0, 0, 50, 120}, 0x0000FF), DD_OK);
   const auto look = [&] {
     const host::Picture picture = session->board.Look(0);
-    return std::array{host::NarrowColour(picture.At(10, 60)), host::NarrowColour(picture.At(70, 60)), host::NarrowColour(picture.At(150, 60))};
+    return std::array{host::NarrowColour(picture.At(10, 60)), host::NarrowColour(picture.At(70, 60)),
+                      host::NarrowColour(picture.At(150, 60))};
   };
   EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0xFF0000, 0x00FF00}));
   first.reset();

@@ -19,10 +19,15 @@ TEST_F(Direct3dCubes, HaveNoEdgesBetweenFilteredFaces) {
       SCOPED_TRACE(testing::Message() << std::hex << chip << ", " << isSmooth);
       Start({.profile = host::PlainProfile(1, chip), .options = {{"3D.HqCubemaps", isSmooth}}});
       {
-        const Surface target = Target(8, 8), cube = Texture({.width = 32, .height = 32, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM, .caps2 = DDSCAPS2_CUBEMAP});
+        const Surface target = Target(8, 8), cube = Texture({.width = 32,
+                                                             .height = 32,
+                                                             .format = kA8R8G8B8,
+                                                             .caps = DDSCAPS_LOCALVIDMEM,
+                                                             .caps2 = DDSCAPS2_CUBEMAP});
         ASSERT_TRUE(target && cube);
         const auto paint = [&](uint32_t face, uint32_t red) {
-          ASSERT_TRUE((face ? cube->Back(face - 1) : *cube).Write(std::vector<uint32_t>(32 * 32, 0xFF000000 | red << 16)));
+          ASSERT_TRUE(
+              (face ? cube->Back(face - 1) : *cube).Write(std::vector<uint32_t>(32 * 32, 0xFF000000 | red << 16)));
         };
         for (uint32_t face = 0; face < 6; ++face) paint(face, kReds[face]);
 
@@ -34,14 +39,17 @@ TEST_F(Direct3dCubes, HaveNoEdgesBetweenFilteredFaces) {
         states.Stage(0, 0, cube->Local()->lpSurfMore->dwSurfaceHandle);
         states.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
         states.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_LINEAR).Stage(0, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
-        states.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+        states.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat})
+            .Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
         ASSERT_EQ(context.Send(states), DD_OK);
         const auto look = [&](float x, float y, float z) {
-          const Vertex corners[] = {{-1, -1, 0.5f, 1, {x, y, z}}, {30, -1, 0.5f, 1, {x, y, z}}, {-1, 30, 0.5f, 1, {x, y, z}}};
+          const Vertex corners[] = {
+              {-1, -1, 0.5f, 1, {x, y, z}}, {30, -1, 0.5f, 1, {x, y, z}}, {-1, 30, 0.5f, 1, {x, y, z}}};
           host::D3dCommands draw;
           draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
           draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
-          EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = kFormat}), DD_OK);
+          EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = kFormat}),
+                    DD_OK);
           return static_cast<int>(target->Read()[3 * 8 + 3] >> 16 & 0xFF);
         };
         for (const int own : {int(kReds[0]), 0xF0}) {

@@ -55,18 +55,21 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
     uint32_t chip, smoothing;
     Runtime runtime;
     DDPIXELFORMAT colours, depths;
-  } const cases[] = {
-      {0x0009, 0, Runtime::Nine, kA8R8G8B8, kD24S8},   {0x0401, 0, Runtime::Nine, kX8R8G8B8, kD24X8},    {0x0401, 83, Runtime::Nine, kR5G6B5, kD16},
-      {0x0001, 82, Runtime::Nine, kX1R5G5B5, kD24X4S4}, {0x0001, 0, Runtime::Eight, kA8R8G8B8, kD24S8},  {0x0401, 82, Runtime::Eight, kA1R5G5B5, kD15S1},
-      {0x0009, 0, Runtime::Seven, kR5G6B5, kD16},      {0x0401, 0, Runtime::Seven, kA8R8G8B8, kD24S8},   {0x0009, 83, Runtime::Nine, kX8R8G8B8, kD24S8}};
+  } const cases[] = {{0x0009, 0, Runtime::Nine, kA8R8G8B8, kD24S8},  {0x0401, 0, Runtime::Nine, kX8R8G8B8, kD24X8},
+                     {0x0401, 83, Runtime::Nine, kR5G6B5, kD16},     {0x0001, 82, Runtime::Nine, kX1R5G5B5, kD24X4S4},
+                     {0x0001, 0, Runtime::Eight, kA8R8G8B8, kD24S8}, {0x0401, 82, Runtime::Eight, kA1R5G5B5, kD15S1},
+                     {0x0009, 0, Runtime::Seven, kR5G6B5, kD16},     {0x0401, 0, Runtime::Seven, kA8R8G8B8, kD24S8},
+                     {0x0009, 83, Runtime::Nine, kX8R8G8B8, kD24S8}};
   for (const Case& test : cases) {
     const uint32_t number = &test - cases;
     if (Given("BOARD", number) != number) continue;
-    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << std::dec << ", smoothing " << test.smoothing << ", runtime " << DWORD(test.runtime));
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << std::dec << ", smoothing " << test.smoothing
+                                    << ", runtime " << DWORD(test.runtime));
     Conditions conditions = {.profile = host::PlainProfile(1, test.chip)};
     if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
     Begin(conditions, test.runtime, test.colours, test.depths);
-    for (const uint32_t usual : {uint32_t{kTextures | kStages | kDepthTest}, uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
+    for (const uint32_t usual : {uint32_t{kTextures | kStages | kDepthTest},
+                                 uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
       const uint32_t features = Given("FEATURES", usual);
       Compare(features, 2);
       if (HasFailure()) return;
@@ -76,8 +79,8 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
   }
 }
 
-// A context that has gone through many states draws as a new one that gets all of them at once. Draws that fail in between
-// show nothing, and lose nothing.
+// A context that has gone through many states draws as a new one that gets all of them at once. Draws that fail in
+// between show nothing, and lose nothing.
 TEST_F(Direct3dDraws, ForgetNothing) {
   constexpr uint32_t kFeatures = ~0u;
   Begin();
@@ -116,7 +119,8 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     Bind(states, mesh, features);
     both->Send(states);
     if (isRecording) continue;
-    const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
+    const host::D3dVertices vertices = {
+        .data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
     if (!(features & kStreams)) draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
     Draw(draw, mesh, type);
 
@@ -134,7 +138,8 @@ TEST_F(Direct3dDraws, ForgetNothing) {
         break;
       case 1:
         wrong.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0xABCDF});
-        right.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{both->plain.Get({plain::Kind::Declaration, 0, 0})[0]});
+        right.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+                  D3DHAL_DP2VERTEXSHADER{both->plain.Get({plain::Kind::Declaration, 0, 0})[0]});
         break;
       case 2: host::RefuseAllocation(1 + Below(3), 1 + Below(2)); break;
       default: break;
@@ -170,8 +175,8 @@ TEST_F(Direct3dDraws, ForgetNothing) {
   Finish();
 }
 
-// The display gets another mode in the middle of a scene. Whoever has restored his surfaces goes on drawing without setting
-// anything again.
+// The display gets another mode in the middle of a scene. Whoever has restored his surfaces goes on drawing without
+// setting anything again.
 TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
   for (const uint32_t chip : {0x0001, 0x0401}) {
     SCOPED_TRACE(testing::Message() << std::hex << chip);
@@ -183,7 +188,8 @@ TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
     for (uint32_t i = 0; i < 12 && !HasFailure(); ++i) {
       SCOPED_TRACE(i);
       random.seed(i);
-      const uint32_t features = (random() & (kBlend | kFlat | kLight | kFog | kVertexShader | kBlended | kBias)) | kTransform;
+      const uint32_t features =
+          (random() & (kBlend | kFlat | kLight | kFog | kVertexShader | kBlended | kBias)) | kTransform;
       host::D3dCommands states, draw;
       vertexShader = 0;
       Some(states, features);
@@ -196,7 +202,9 @@ TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
       const auto picture = [&] {
         EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF406080), DD_OK);
         EXPECT_EQ(depth->FillDepth({0, 0, kSide, kSide}, 0x01800000), DD_OK);
-        EXPECT_EQ(both->context.Send(draw, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count}), DD_OK);
+        EXPECT_EQ(both->context.Send(
+                      draw, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count}),
+                  DD_OK);
         return target->Read();
       };
       const std::vector<uint32_t> before = picture();

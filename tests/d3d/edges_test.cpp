@@ -38,11 +38,16 @@ class Direct3dEdges : public Direct3d {
   }
 
   static host::D3dCommands Cleared(DWORD colour) {
-    return host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(7, colour, 1, 0);
+    return host::D3dCommands()
+        .Scene(true)
+        .Viewport(0, 0, kSide, kSide)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Clear(7, colour, 1, 0);
   }
   // Its edges are slanted.
   static void Triangle(host::D3dContext& context, DWORD colour, float x = 0, float z = 0.5f) {
-    Draw(context, {Corner{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, Corner{70.7f + x, 20.4f, z, 1, colour, 0, 0, 0}, Corner{24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}});
+    Draw(context, {Corner{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, Corner{70.7f + x, 20.4f, z, 1, colour, 0, 0, 0},
+                   Corner{24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}});
   }
   static void Draw(host::D3dContext& context, const std::array<Corner, 3>& corners, DWORD format = kPlaced) {
     host::D3dCommands commands;
@@ -69,9 +74,11 @@ class Direct3dEdges : public Direct3d {
 };
 
 TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
-  constexpr uint32_t kWide = 8u << 24 | 4u << 28, kHigh = 4u << 24 | 8u << 28;  // companions three times so large one way, twice the other
-  struct Case { uint32_t mode, chip, hasVertexEngine = 1; } const cases[] = {
-      {kByFragments, 0x0001}, {kByFragments, 0x0401}, {kByCompanions, 0x0001}, {kByCompanions, 0x0401}, {kByCompanions | kWide, 0x0001}, {kByCompanions | kHigh, 0x0001, 0}};
+  constexpr uint32_t kWide = 8u << 24 | 4u << 28,
+                     kHigh = 4u << 24 | 8u << 28;  // companions three times so large one way, twice the other
+  struct Case { uint32_t mode, chip, hasVertexEngine = 1;
+  } const cases[] = {{kByFragments, 0x0001},  {kByFragments, 0x0401},          {kByCompanions, 0x0001},
+                     {kByCompanions, 0x0401}, {kByCompanions | kWide, 0x0001}, {kByCompanions | kHigh, 0x0001, 0}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << "mode " << test.mode << ", chip " << std::hex << test.chip);
     Begin(test.mode, test.chip, test.hasVertexEngine);
@@ -107,13 +114,18 @@ TEST_F(Direct3dEdges, SpareWhatIsntWritten) {
   target = Target(kSide, kSide, kA8R8G8B8);
   host::D3dContext context(*directDraw, *target, depth.get());
   constexpr DWORD kBefore = 0x65123456, kDrawn = 0x9AABCDEF;
-  struct Case { DWORD state, value, written; } const cases[] = {
-      {D3DRENDERSTATE_PLANEMASK, 0, 0}, {D3DRENDERSTATE_PLANEMASK, 0xFFFFFF, 0xFFFFFF}, {D3DRENDERSTATE_PLANEMASK, 0xF0F0F0, 0xF0F0F0},
-      {D3DRS_COLORWRITEENABLE, 0, 0}, {D3DRS_COLORWRITEENABLE, 8, 0xFF000000}, {D3DRS_COLORWRITEENABLE, 5, 0xFF00FF}};
+  struct Case { DWORD state, value, written;
+  } const cases[] = {{D3DRENDERSTATE_PLANEMASK, 0, 0},
+                     {D3DRENDERSTATE_PLANEMASK, 0xFFFFFF, 0xFFFFFF},
+                     {D3DRENDERSTATE_PLANEMASK, 0xF0F0F0, 0xF0F0F0},
+                     {D3DRS_COLORWRITEENABLE, 0, 0},
+                     {D3DRS_COLORWRITEENABLE, 8, 0xFF000000},
+                     {D3DRS_COLORWRITEENABLE, 5, 0xFF00FF}};
   for (const auto& [state, value, written] : cases) {
     context.Send(Cleared(kBefore).Render(D3DRS_COLORWRITEENABLE, 15).Render(state, value));
     Triangle(context, kDrawn);
-    EXPECT_EQ(target->Read()[36 * kSide + 35], (kBefore & ~written) | (kDrawn & written)) << state << ": " << std::hex << value;
+    EXPECT_EQ(target->Read()[36 * kSide + 35], (kBefore & ~written) | (kDrawn & written))
+        << state << ": " << std::hex << value;
   }
 }
 
@@ -158,7 +170,8 @@ TEST_F(Direct3dEdges, BetweenPixelsStaySharp) {
       EXPECT_EQ(context.Send(Cleared(0).Render(D3DRS_LIGHTING, 0)), DD_OK);
       const auto corner = [&](float x, float y) {
         constexpr float kHalf = kSide / 2;
-        return format == kPlaced ? Corner{x, y, 0.5f, 1, 0xFF, 0, 0, 0} : Corner{x / kHalf - 1, 1 - y / kHalf, 0.5f, 1, 0xFF, 0, 0, 0};
+        return format == kPlaced ? Corner{x, y, 0.5f, 1, 0xFF, 0, 0, 0}
+                                 : Corner{x / kHalf - 1, 1 - y / kHalf, 0.5f, 1, 0xFF, 0, 0, 0};
       };
       Draw(context, {corner(19.5f, 9.5f), corner(59.5f, 9.5f), corner(19.5f, 39.5f)}, format);
       Draw(context, {corner(59.5f, 9.5f), corner(59.5f, 39.5f), corner(19.5f, 39.5f)}, format);
@@ -194,7 +207,8 @@ TEST_F(Direct3dEdges, FollowTheProfileOfTheirProcess) {
     const Surface screen = program.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 1});
     const Surface depths = program.Create({.format = kD24S8, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     ASSERT_TRUE(screen && depths);
-    session->board.SetDepthHeight(reinterpret_cast<const CSurface*>(depths->Local()->lpGbl->dwReserved1)->layouts[kUsageDepth].placement, 480);
+    session->board.SetDepthHeight(
+        reinterpret_cast<const CSurface*>(depths->Local()->lpGbl->dwReserved1)->layouts[kUsageDepth].placement, 480);
     host::D3dContext context(program, screen->Back(), depths.get());
     context.Send(Cleared(0));
     Triangle(context, 0xFFFFFFFF);
@@ -226,14 +240,16 @@ TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
   for (const Surface& near : {depth, after}) ASSERT_TRUE(near->Write(before));
   // Nothing else changes.
   const auto nameOf = [](const Surface& surface) { return surface->Local()->lpSurfMore->dwSurfaceHandle; };
-  context.Send(host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(small)}));
+  context.Send(
+      host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(small)}));
   Triangle(context, 0xFFFFFFFF);
   session->board.Run();  // nobody waits for it before he looks at other surfaces
   for (const Surface& near : {depth, after}) EXPECT_TRUE(near->Read() == before);
   EXPECT_GT(Look().area, 50);
 }
 
-// The second head is the first to need the buffer for fragments, and has no memory for it. The first one isn't always there.
+// The second head is the first to need the buffer for fragments, and has no memory for it. The first one isn't always
+// there.
 TEST_F(Direct3dEdges, AreSmoothOnAllHeads) {
   host::BoardProfile profile = host::PlainProfile(2);
   profile.board.smoothsEdges = true;
@@ -286,11 +302,13 @@ TEST_F(Direct3dEdges, LeaveTheirDepthsWhereTheyBelong) {
   ASSERT_TRUE(second->Write(std::vector<uint32_t>(kSide * kSide, 0xFFFFFF)));
   Triangle(context, 0xFFFF0000, 0, 0.5f);
   const auto nameOf = [](const Surface& surface) { return surface->Local()->lpSurfMore->dwSurfaceHandle; };
-  context.Send(host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(second)}));
+  context.Send(
+      host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(second)}));
   Triangle(context, 0xFFFFFFFF, 9, 0.25f);
   const auto has = [](const Surface& surface, double z) {
     const std::vector<uint32_t> pixels = surface->Read();
-    return std::any_of(pixels.begin(), pixels.end(), [z](uint32_t pixel) { return std::abs((pixel & 0xFFFFFF) / double(0xFFFFFF) - z) < 0.01; });
+    return std::any_of(pixels.begin(), pixels.end(),
+                       [z](uint32_t pixel) { return std::abs((pixel & 0xFFFFFF) / double(0xFFFFFF) - z) < 0.01; });
   };
   EXPECT_TRUE(has(depth, 0.5) && has(second, 0.25));
   EXPECT_FALSE(has(depth, 0.25) || has(second, 0.5));
@@ -334,7 +352,8 @@ TEST_F(Direct3dEdges, StaySmoothWhenMemoryIsShort) {
   for (uint32_t side = 1024; side >= 128; side /= 2) {
     while (const Surface other = Target(side, side)) others.push_back(other);
     while (const Surface other = Depth(side, side)) others.push_back(other);
-    while (const Surface other = Texture({.width = side, .height = side, .caps = DDSCAPS_LOCALVIDMEM})) others.push_back(other);
+    while (const Surface other = Texture({.width = side, .height = side, .caps = DDSCAPS_LOCALVIDMEM}))
+      others.push_back(other);
   }
   host::D3dContext larger(*directDraw, *large);
   context.Send(Cleared(0));

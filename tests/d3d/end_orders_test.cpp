@@ -48,7 +48,8 @@ class Direct3dEndOrders : public Direct3d {
     program.process.emplace();
     program.directDraw.emplace(Display(), *program.process);
     if (!program.directDraw->IsOpen()) return;
-    program.target = program.directDraw->Create({.width = 32, .height = 32, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+    program.target = program.directDraw->Create(
+        {.width = 32, .height = 32, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
     program.depth = program.directDraw->Create({.width = 32, .height = 32, .format = kD24S8, .caps = DDSCAPS_ZBUFFER});
     program.texture = program.directDraw->Create({.width = 16, .height = 16, .caps = DDSCAPS_TEXTURE, .levels = 5});
     program.vertices = program.directDraw->CreateBuffer({.bytes = 4096});
@@ -58,7 +59,9 @@ class Direct3dEndOrders : public Direct3d {
     program.second.emplace(*program.directDraw, *program.target, nullptr, host::Runtime::Seven);
     host::D3dCommands commands;
     commands.Stage(0, D3DTSS_TEXTUREMAP, program.texture->Local()->lpSurfMore->dwSurfaceHandle);
-    commands.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL).StateBlock(D3DHAL_STATESETBEGIN, 2).Render(D3DRS_ZENABLE, 0);
+    commands.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL)
+        .StateBlock(D3DHAL_STATESETBEGIN, 2)
+        .Render(D3DRS_ZENABLE, 0);
     if (program.context->IsOpen()) program.context->Send(commands);
     if (program.context->IsOpen()) DrawLevel(program);
     if (program.context->IsOpen()) Draw(*program.context, 0xFF123456);

@@ -12,10 +12,13 @@ class Direct3dOldPrograms : public Direct3d {
 
   // Over all of the target.
   static void Draw(host::D3dContext& context, const host::D3dCommands& states, float depth, DWORD colour = 0xFFFFFFFF) {
-    const Corner corners[] = {{0, 0, depth, 1, colour, 0, 0, 0}, {20, 0, depth, 1, colour, 0, 1, 0}, {0, 20, depth, 1, colour, 0, 0, 1}};
+    const Corner corners[] = {
+        {0, 0, depth, 1, colour, 0, 0, 0}, {20, 0, depth, 1, colour, 0, 1, 0}, {0, 20, depth, 1, colour, 0, 0, 1}};
     host::D3dCommands commands = states;
     commands.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
-    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+    EXPECT_EQ(
+        context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+        DD_OK);
   }
   static host::D3dCommands Initial() {
     return plain::InitialStates(host::Runtime::Seven).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE);
@@ -38,7 +41,8 @@ TEST_F(Direct3dOldPrograms, BlendTexturesByOneNumber) {
       for (const DWORD blend : {kDecal, kModulate, kDecalAlpha, kModulateAlpha, kCopy, kAdd}) {
         SCOPED_TRACE(testing::Message() << "blend " << blend << ", alpha " << hasAlpha);
         host::D3dCommands states;
-        states.Render(D3DRENDERSTATE_TEXTUREHANDLE, texture->Local()->lpSurfMore->dwSurfaceHandle).Render(D3DRENDERSTATE_TEXTUREMAPBLEND, blend);
+        states.Render(D3DRENDERSTATE_TEXTUREHANDLE, texture->Local()->lpSurfMore->dwSurfaceHandle)
+            .Render(D3DRENDERSTATE_TEXTUREMAPBLEND, blend);
         Draw(context, states, 0.5f, 0xC0806020);
         const double texelAlpha = hasAlpha ? kTexel[3] / 255 : 1, vertexAlpha = kVertex[3] / 255;
         const uint32_t pixel = target->Read()[9];
@@ -62,24 +66,30 @@ TEST_F(Direct3dOldPrograms, LeaveOutKeyedTexels) {
   {
     constexpr DWORD kKey = 0x00FF00;
     const Surface target = Target(kSide, kSide);
-    const Surface texture = Texture({.width = 8, .height = 8, .format = kX8R8G8B8, .sourceKey = DDCOLORKEY{kKey, kKey}});
+    const Surface texture =
+        Texture({.width = 8, .height = 8, .format = kX8R8G8B8, .sourceKey = DDCOLORKEY{kKey, kKey}});
     std::vector<uint32_t> texels(64, kKey);
     for (size_t i = 0; i < texels.size(); i += 3) texels[i] = 0x123456;
     ASSERT_TRUE(target && texture && texture->Write(texels));
     host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
     host::D3dCommands states = Initial();
-    states.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    states.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     ASSERT_EQ(context.Send(states), DD_OK);
     for (const bool isOn : {true, false, true}) {
       EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF0000FF), DD_OK);
       // Texel by texel.
-      const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0, 0}, {16, 0, 0.5f, 1, 0xFFFFFFFF, 0, 2, 0}, {0, 16, 0.5f, 1, 0xFFFFFFFF, 0, 0, 2}};
+      const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0, 0},
+                                {16, 0, 0.5f, 1, 0xFFFFFFFF, 0, 2, 0},
+                                {0, 16, 0.5f, 1, 0xFFFFFFFF, 0, 0, 2}};
       host::D3dCommands draw;
       draw.Render(D3DRENDERSTATE_COLORKEYENABLE, isOn).Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
-      EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+      EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+                DD_OK);
       const std::vector<uint32_t> pixels = target->Read();
       uint32_t wrong = 0;
-      for (size_t i = 0; i < pixels.size(); ++i) wrong += (pixels[i] & 0xFFFFFF) != (texels[i] == kKey && isOn ? 0x0000FF : texels[i]);
+      for (size_t i = 0; i < pixels.size(); ++i)
+        wrong += (pixels[i] & 0xFFFFFF) != (texels[i] == kKey && isOn ? 0x0000FF : texels[i]);
       EXPECT_EQ(wrong, 0u) << isOn;
     }
   }
@@ -96,23 +106,32 @@ TEST_F(Direct3dOldPrograms, LiftPicturesByDepthSteps) {
         ASSERT_TRUE(target && depth);
         host::D3dContext context(*directDraw, *target, depth.get(), runtime);
         host::D3dCommands states = plain::InitialStates(runtime);
-        states.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_LESS);
+        states.Viewport(0, 0, kSide, kSide)
+            .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+            .Render(D3DRS_ZENABLE, 1)
+            .Render(D3DRS_ZFUNC, D3DCMP_LESS);
         states.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Clear(7, 0, 1, 0);
         ASSERT_EQ(context.Send(states), DD_OK);
-        struct Case { DWORD steps, colour, shown; } const cases[] = {
-            {0, 0xFF000001, 1}, {0, 0xFF000002, 1}, {1, 0xFF000003, 3}, {1, 0xFF000004, 3}, {16, 0xFF000005, 5}, {8, 0xFF000006, 5}};
+        struct Case { DWORD steps, colour, shown;
+        } const cases[] = {{0, 0xFF000001, 1}, {0, 0xFF000002, 1},  {1, 0xFF000003, 3},
+                           {1, 0xFF000004, 3}, {16, 0xFF000005, 5}, {8, 0xFF000006, 5}};
         for (const Case& test : cases) {
           const float z = 0.5f;
-          const Corner corners[] = {{0, 0, z, 1, test.colour, 0, 0, 0}, {20, 0, z, 1, test.colour, 0, 1, 0}, {0, 20, z, 1, test.colour, 0, 0, 1}};
+          const Corner corners[] = {{0, 0, z, 1, test.colour, 0, 0, 0},
+                                    {20, 0, z, 1, test.colour, 0, 1, 0},
+                                    {0, 20, z, 1, test.colour, 0, 0, 1}};
           host::D3dCommands draw;
           draw.Render(D3DRS_ZBIAS, test.steps);
           if (runtime == host::Runtime::Seven) {
             draw.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
           } else {
             draw.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
-            draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)}).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+            draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)})
+                .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
           }
-          EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+          EXPECT_EQ(
+              context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+              DD_OK);
           EXPECT_EQ(target->Read()[9] & 255, test.shown) << test.steps << " steps";
         }
       }

@@ -18,9 +18,11 @@ void CopyPart(Image& to, int32_t x, int32_t y, int32_t z, const Image& from, con
   for (int32_t dz = 0; dz < part.back - part.front; ++dz)
     for (int32_t dy = 0; dy < part.bottom - part.top; dy += side)
       for (int32_t dx = 0; dx < part.right - part.left; dx += side) {
-        if (!to.Contains(x + dx, y + dy, z + dz) || !from.Contains(part.left + dx, part.top + dy, part.front + dz)) continue;
+        if (!to.Contains(x + dx, y + dy, z + dz) || !from.Contains(part.left + dx, part.top + dy, part.front + dz))
+          continue;
         const uint32_t target = ((z + dz) * rows(to) + (y + dy) / side) * row(to) + (x + dx) / side;
-        const uint32_t source = ((part.front + dz) * rows(from) + (part.top + dy) / side) * row(from) + (part.left + dx) / side;
+        const uint32_t source =
+            ((part.front + dz) * rows(from) + (part.top + dy) / side) * row(from) + (part.left + dx) / side;
         const uint32_t bytes = to.format.bytes;
         if (hasBlocks) std::copy_n(&from.blocks[source * bytes], bytes, &to.blocks[target * bytes]);
         else to.pixels[target] = from.pixels[source];
@@ -40,7 +42,11 @@ void Device::CopyLevels(const Place& to, const Place& from, int32_t x, int32_t y
     if (isLike) CopyPart(target, x, y, z, source, part);
     if (isLike) ++level;
     if (isLike || level != to.level) x /= 2, y /= 2, z /= 2;
-    part = {part.left / 2, part.top / 2, Half(part.right, part.left / 2), Half(part.bottom, part.top / 2), part.front / 2,
+    part = {part.left / 2,
+            part.top / 2,
+            Half(part.right, part.left / 2),
+            Half(part.bottom, part.top / 2),
+            part.front / 2,
             Half(part.back, part.front / 2)};
   }
 }
@@ -48,7 +54,8 @@ void Device::CopyLevels(const Place& to, const Place& from, int32_t x, int32_t y
 void Device::CopyTexture(const D3DHAL_DP2TEXBLT& record) {
   const Place to = Find(record.dwDDDestSurface), from = Find(record.dwDDSrcSurface);
   const RECTL& part = record.rSrc;
-  if (to && from) CopyLevels(to, from, record.pDest.x, record.pDest.y, 0, {part.left, part.top, part.right, part.bottom, 0, 1});
+  if (to && from)
+    CopyLevels(to, from, record.pDest.x, record.pDest.y, 0, {part.left, part.top, part.right, part.bottom, 0, 1});
 }
 
 void Device::CopyVolume(const D3DHAL_DP2VOLUMEBLT& record) {
@@ -56,7 +63,8 @@ void Device::CopyVolume(const D3DHAL_DP2VOLUMEBLT& record) {
   const D3DBOX& box = record.srcBox;
   if (to && from)
     CopyLevels(to, from, record.dwDestX, record.dwDestY, record.dwDestZ,
-               {int32_t(box.Left), int32_t(box.Top), int32_t(box.Right), int32_t(box.Bottom), int32_t(box.Front), int32_t(box.Back)});
+               {int32_t(box.Left), int32_t(box.Top), int32_t(box.Right), int32_t(box.Bottom), int32_t(box.Front),
+                int32_t(box.Back)});
 }
 
 void Device::CopyBuffer(const D3DHAL_DP2BUFFERBLT& record) {

@@ -245,19 +245,42 @@ void Device::SetRecord(const Key& key, const Record& record) {
 // Which states a block of a given type holds.
 bool Device::IsInSet(const Key& key, DWORD type) const {
   const auto isIn = [](DWORD state, std::initializer_list<std::pair<DWORD, DWORD>> ranges) {
-    return std::any_of(ranges.begin(), ranges.end(), [&](auto& range) { return state >= range.first && state <= range.second; });
+    return std::any_of(ranges.begin(), ranges.end(),
+                       [&](auto& range) { return state >= range.first && state <= range.second; });
   };
   const auto& [kind, index, state] = key;
   const bool isVertex = type != D3DSBT_PIXELSTATE, isPixel = type != D3DSBT_VERTEXSTATE, isAll = type == D3DSBT_ALL;
   const bool hasShaders = runtime_ == host::Runtime::Eight;
   switch (kind) {
     case Kind::Render:
-      return (isVertex && isIn(index, {{9, 9}, {22, 22}, {28, 29}, {34, 38}, {48, 48}, {136, 137}, {139, 143}, {145, 148},
-                                       {151, 164}, {166, 167}, {170, 170}})) ||
-             (isPixel && isIn(index, {{7, 10}, {14, 16}, {19, 20}, {23, 27}, {33, 33}, {36, 38}, {40, 40}, {47, 47}, {52, 60},
-                                      {128, 135}, {168, 168}, {171, 171}, {174, 175}, {195, 195}}));
+      return (isVertex && isIn(index, {{9, 9},
+                                       {22, 22},
+                                       {28, 29},
+                                       {34, 38},
+                                       {48, 48},
+                                       {136, 137},
+                                       {139, 143},
+                                       {145, 148},
+                                       {151, 164},
+                                       {166, 167},
+                                       {170, 170}})) ||
+             (isPixel && isIn(index, {{7, 10},
+                                      {14, 16},
+                                      {19, 20},
+                                      {23, 27},
+                                      {33, 33},
+                                      {36, 38},
+                                      {40, 40},
+                                      {47, 47},
+                                      {52, 60},
+                                      {128, 135},
+                                      {168, 168},
+                                      {171, 171},
+                                      {174, 175},
+                                      {195, 195}}));
     case Kind::Stage:
-      return state && state != D3DTSS_ADDRESS && (isPixel || state == D3DTSS_TEXCOORDINDEX || state == D3DTSS_TEXTURETRANSFORMFLAGS);
+      return state && state != D3DTSS_ADDRESS &&
+             (isPixel || state == D3DTSS_TEXCOORDINDEX || state == D3DTSS_TEXTURETRANSFORMFLAGS);
     case Kind::LightData:
     case Kind::LightOn:
     case Kind::VertexConstant: return isVertex;
@@ -314,10 +337,14 @@ void Device::StateBlock(const D3DHAL_DP2STATESET& record) {
         for (DWORD state = 0; state <= D3DTSS_RESULTARG; ++state)
           if (const Key key = {Kind::Stage, stage, state}; IsInSet(key, record.sbType)) block[key] = Get(key);
       for (DWORD i = 0; i < 288; ++i)
-        for (const Kind kind : {Kind::Transform, Kind::ClipPlane, Kind::PixelConstant, Kind::Material, Kind::Viewport,
-                                Kind::DepthRange, Kind::Scissor, Kind::Declaration, Kind::Function, Kind::PixelShader}) {
+        for (const Kind kind :
+             {Kind::Transform, Kind::ClipPlane, Kind::PixelConstant, Kind::Material, Kind::Viewport, Kind::DepthRange,
+              Kind::Scissor, Kind::Declaration, Kind::Function, Kind::PixelShader}) {
           const Key key = {kind, i, 0};
-          const DWORD count = kind == Kind::Transform ? 288 : kind == Kind::ClipPlane ? 6 : kind == Kind::PixelConstant ? 8 : 1;
+          const DWORD count = kind == Kind::Transform       ? 288
+                              : kind == Kind::ClipPlane     ? 6
+                              : kind == Kind::PixelConstant ? 8
+                                                            : 1;
           if (i < count && IsInSet(key, record.sbType)) block[key] = Get(key);
         }
       for (const auto& [key, values] : states_)
@@ -405,7 +432,8 @@ void Device::Run(Reader& reader, const D3DHAL_DP2COMMAND& command) {
       }
       case D3DDP2OP_SETLIGHT: {
         const auto record = reader.Take<D3DHAL_DP2SETLIGHT>();
-        if (record.dwDataType == D3DHAL_SETLIGHT_DATA) SetRecord({Kind::LightData, record.dwIndex, 0}, reader.Take<D3DLIGHT7>());
+        if (record.dwDataType == D3DHAL_SETLIGHT_DATA)
+          SetRecord({Kind::LightData, record.dwIndex, 0}, reader.Take<D3DLIGHT7>());
         else Set({Kind::LightOn, record.dwIndex, 0}, {record.dwDataType == D3DHAL_SETLIGHT_ENABLE});
         break;
       }
@@ -426,7 +454,9 @@ void Device::Run(Reader& reader, const D3DHAL_DP2COMMAND& command) {
 // Older names of the same matrices.
 DWORD Device::TransformOf(DWORD type) {
   if (type == D3DTRANSFORMSTATE_WORLD) return D3DTS_WORLD;
-  return type >= D3DTRANSFORMSTATE_WORLD1 && type < D3DTRANSFORMSTATE_WORLD1 + 3 ? D3DTS_WORLD + 1 + type - D3DTRANSFORMSTATE_WORLD1 : type;
+  return type >= D3DTRANSFORMSTATE_WORLD1 && type < D3DTRANSFORMSTATE_WORLD1 + 3
+             ? D3DTS_WORLD + 1 + type - D3DTRANSFORMSTATE_WORLD1
+             : type;
 }
 
 // ---- Clears and copies ----------------------------------------------------------------------------------------------
@@ -443,7 +473,8 @@ void Device::Clear(const D3DHAL_DP2CLEAR& record, std::vector<RECTL> parts) {
   }
   if (Render(D3DRS_SCISSORTESTENABLE)) {
     const Values& scissor = Get({Kind::Scissor, 0, 0});
-    for (RECTL& part : parts) part = Common(part, {LONG(scissor[0]), LONG(scissor[1]), LONG(scissor[2]), LONG(scissor[3])});
+    for (RECTL& part : parts)
+      part = Common(part, {LONG(scissor[0]), LONG(scissor[1]), LONG(scissor[2]), LONG(scissor[3])});
   }
   const auto write = [&](Image& image, uint32_t pixel, uint32_t mask) {
     const auto& masks = image.format.masks;
@@ -471,7 +502,8 @@ void Device::Clear(const D3DHAL_DP2CLEAR& record, std::vector<RECTL> parts) {
     uint32_t mask = 0;
     if (record.dwFlags & D3DCLEAR_ZBUFFER) mask |= masks[0];
     if (record.dwFlags & D3DCLEAR_STENCIL) mask |= masks[1] & Render(D3DRS_STENCILWRITEMASK) << shift;
-    write(image, ToPixel(image.format, {record.dvFillDepth, 0, 0, 0}) | (record.dwFillStencil << shift & masks[1]), mask);
+    write(image, ToPixel(image.format, {record.dvFillDepth, 0, 0, 0}) | (record.dwFillStencil << shift & masks[1]),
+          mask);
   }
 }
 

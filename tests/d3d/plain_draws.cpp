@@ -33,7 +33,8 @@ bool Device::RunShader(Reader& reader, const D3DHAL_DP2COMMAND& command) {
         const auto record = reader.Take<D3DHAL_DP2CREATEVERTEXSHADER>();
         const uint8_t* declaration = reader.Skip(record.dwDeclSize);
         const uint8_t* code = reader.Skip(record.dwCodeSize);
-        declarations_[record.dwHandle] = Declaration::FromTokens(Tokens(declaration, record.dwDeclSize), record.dwCodeSize);
+        declarations_[record.dwHandle] =
+            Declaration::FromTokens(Tokens(declaration, record.dwDeclSize), record.dwCodeSize);
         if (record.dwCodeSize) vertexShaders_[record.dwHandle] = Tokens(code, record.dwCodeSize);
         break;
       }
@@ -72,7 +73,8 @@ bool Device::RunShader(Reader& reader, const D3DHAL_DP2COMMAND& command) {
         const DWORD handle = reader.Take<D3DHAL_DP2VERTEXSHADER>().dwHandle;
         Set({Kind::Declaration, 0, 0}, {handle});
         Set({Kind::Function, 0, 0}, {handle});
-        for (const auto& [number, values] : declarations_[handle].constants) Set({Kind::VertexConstant, number, 0}, values);
+        for (const auto& [number, values] : declarations_[handle].constants)
+          Set({Kind::VertexConstant, number, 0}, values);
         if (declarations_[handle].elements.empty()) declarations_.erase(handle);
         break;
       }
@@ -82,7 +84,9 @@ bool Device::RunShader(Reader& reader, const D3DHAL_DP2COMMAND& command) {
       case D3DDP2OP_SETVERTEXSHADERFUNC:
         Set({Kind::Function, 0, 0}, {reader.Take<D3DHAL_DP2VERTEXSHADER>().dwHandle});
         break;
-      case D3DDP2OP_SETPIXELSHADER: Set({Kind::PixelShader, 0, 0}, {reader.Take<D3DHAL_DP2PIXELSHADER>().dwHandle}); break;
+      case D3DDP2OP_SETPIXELSHADER:
+        Set({Kind::PixelShader, 0, 0}, {reader.Take<D3DHAL_DP2PIXELSHADER>().dwHandle});
+        break;
       default: return false;
     }
   return command.wStateCount != 0;
@@ -217,7 +221,8 @@ bool Device::RunDraw(Reader& reader, const D3DHAL_DP2COMMAND& command) {
       case D3DDP2OP_DRAWINDEXEDPRIMITIVE2: {
         const auto record = reader.Take<D3DHAL_DP2DRAWINDEXEDPRIMITIVE2>();
         BindStreams(vertices, record.BaseVertexOffset);
-        DrawIndexed(record.primType, record.PrimitiveCount, Find({Kind::Indices, 0, 0}, vertices, record.StartIndexOffset), 0);
+        DrawIndexed(record.primType, record.PrimitiveCount,
+                    Find({Kind::Indices, 0, 0}, vertices, record.StartIndexOffset), 0);
         break;
       }
       default: return false;

@@ -12,7 +12,8 @@ namespace {
 uint32_t Code(const char* name) { return name[0] | name[1] << 8 | name[2] << 16 | uint32_t(name[3]) << 24; }
 
 float Part(uint32_t pixel, uint32_t mask) {
-  return static_cast<float>((pixel & mask) >> std::countr_zero(mask)) / static_cast<float>(mask >> std::countr_zero(mask));
+  return static_cast<float>((pixel & mask) >> std::countr_zero(mask)) /
+         static_cast<float>(mask >> std::countr_zero(mask));
 }
 float SignedPart(uint32_t pixel, uint32_t mask) {
   const int bits = std::popcount(mask), most = (1 << (bits - 1)) - 1;
@@ -79,7 +80,8 @@ PixelFormat FormatOf(const DDPIXELFORMAT& format) {
     result.code = format.dwFourCC;
     result.bytes = 4;
     if (format.dwFourCC == D3DFMT_Q8W8V8U8) result = {PixelFormat::kBump, 4, {0xFF, 0xFF00, 0xFF0000, 0}, 0};
-    else if (format.dwFourCC == D3DFMT_A2W10V10U10) result = {PixelFormat::kBump, 4, {0x3FF, 0xFFC00, 0x3FF00000, 0}, 0};
+    else if (format.dwFourCC == D3DFMT_A2W10V10U10)
+      result = {PixelFormat::kBump, 4, {0x3FF, 0xFFC00, 0x3FF00000, 0}, 0};
     else if ((format.dwFourCC & 0xFFFFFF) == (Code("DXT1") & 0xFFFFFF))
       result = {PixelFormat::kBlocks, format.dwFourCC == Code("DXT1") ? 8u : 16u, {}, format.dwFourCC};
   } else if (flags & DDPF_ZBUFFER) {
@@ -123,12 +125,14 @@ Colour FromPixel(const PixelFormat& format, uint32_t pixel) {
 uint32_t ToPixel(const PixelFormat& format, const Colour& colour) {
   uint32_t pixel = 0;
   const bool isSigned = format.kind == PixelFormat::kBump;
-  for (int i = 0; i < 4; ++i) pixel |= isSigned && i < 3 ? SignedBits(colour[i], format.masks[i]) : Bits(colour[i], format.masks[i]);
+  for (int i = 0; i < 4; ++i)
+    pixel |= isSigned && i < 3 ? SignedBits(colour[i], format.masks[i]) : Bits(colour[i], format.masks[i]);
   return pixel;
 }
 
 uint32_t WriteMask(const PixelFormat& format, uint32_t channels) {
-  if (format.kind == PixelFormat::kLuminance) return (channels & 1 ? format.masks[0] : 0) | (channels & 8 ? format.masks[3] : 0);
+  if (format.kind == PixelFormat::kLuminance)
+    return (channels & 1 ? format.masks[0] : 0) | (channels & 8 ? format.masks[3] : 0);
   uint32_t mask = 0;
   for (int i = 0; i < 4; ++i)
     if (channels >> i & 1) mask |= format.masks[i];

@@ -61,8 +61,8 @@ struct Image {
     if (slack.empty() && value > 0) slack.resize(pixels.size());
     if (!slack.empty()) slack[i] = value;
   }
-  // As a texture gives it: what the format lacks is 0, alpha 1; luminance stands in all colours. Bump maps have u, v and
-  // w from -1 to 1, or 1 where they have none, and luminance in the fourth place.
+  // As a texture gives it: what the format lacks is 0, alpha 1; luminance stands in all colours. Bump maps have u, v
+  // and w from -1 to 1, or 1 where they have none, and luminance in the fourth place.
   Colour Texel(uint32_t x, uint32_t y, uint32_t z = 0) const;
 };
 

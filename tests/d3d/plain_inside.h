@@ -12,7 +12,9 @@ namespace plain {
 
 using Wide = std::array<double, 4>;
 inline Wide operator+(const Wide& a, const Wide& b) { return {a[0] + b[0], a[1] + b[1], a[2] + b[2], a[3] + b[3]}; }
-inline Wide operator*(const Wide& a, double factor) { return {a[0] * factor, a[1] * factor, a[2] * factor, a[3] * factor}; }
+inline Wide operator*(const Wide& a, double factor) {
+  return {a[0] * factor, a[1] * factor, a[2] * factor, a[3] * factor};
+}
 
 inline constexpr uint32_t kStages = 8, kTextures = 4;
 
@@ -94,8 +96,8 @@ struct Shaded {
 Shaded Shade(const DrawState& state, const Fragment& fragment);
 
 Shaded RunPixelShader(const DrawState& state, const Fragment& fragment);
-// A stage's texture at a place, and how far the places of the next pixels are. `noise` is the fragment's: boards don't agree
-// on where the next level begins, or the filter for smaller pictures.
+// A stage's texture at a place, and how far the places of the next pixels are. `noise` is the fragment's: boards don't
+// agree on where the next level begins, or the filter for smaller pictures.
 Wide Sample(const DrawState& state, uint32_t stage, Wide at, Wide right, Wide below, double noise);
 
 struct Primitive {

@@ -30,7 +30,9 @@ class Machine {
   // With the steps of the fragment's own coordinates: dependent reads have none that are published.
   Wide Look(uint32_t unit, const Wide& at, uint32_t set) const {
     const Wide own = Coordinates(set);
-    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1, fragment_.levelNoise * (at == own ? 1 : 16)) + Noise();
+    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1,
+                  fragment_.levelNoise * (at == own ? 1 : 16)) +
+           Noise();
   }
   Wide Shifted(uint32_t stage, const Wide& at, const Wide& by) const {
     const auto entry = [&](DWORD which) { return AsFloat(state_.stages[stage][which]); };

@@ -50,7 +50,8 @@ Wide Look(const Image& image, const std::array<DWORD, 33>& stage, const Wide& at
       isBorder |= texel[i] < 0;
     }
     if (weight == 0) continue;
-    sum = sum + Widen(isBorder ? FromArgb(stage[D3DTSS_BORDERCOLOR]) : image.Texel(texel[0], texel[1], texel[2])) * weight;
+    sum = sum +
+          Widen(isBorder ? FromArgb(stage[D3DTSS_BORDERCOLOR]) : image.Texel(texel[0], texel[1], texel[2])) * weight;
   }
   return sum;
 }
@@ -94,11 +95,13 @@ Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide b
     const double z = top.depth > 1 ? (to[2] - at[2]) * top.depth : 0;
     return std::sqrt(x * x + y * y + z * z);
   };
-  const double detail = std::log2(std::max({texels(right), texels(below), 1e-9})) + AsFloat(stage[D3DTSS_MIPMAPLODBIAS]) + 100 * noise;
+  const double detail =
+      std::log2(std::max({texels(right), texels(below), 1e-9})) + AsFloat(stage[D3DTSS_MIPMAPLODBIAS]) + 100 * noise;
   const bool isLinear = stage[detail > 0 ? D3DTSS_MINFILTER : D3DTSS_MAGFILTER] >= D3DTEXF_LINEAR;
   const double least = stage[D3DTSS_MAXMIPLEVEL], most = texture->levels - 1;
   const auto look = [&](double level) {
-    return Look(texture->Level(face, uint32_t(std::clamp(level, std::min(least, most), most))), stage, at, isLinear, isCube);
+    return Look(texture->Level(face, uint32_t(std::clamp(level, std::min(least, most), most))), stage, at, isLinear,
+                isCube);
   };
   switch (stage[D3DTSS_MIPFILTER]) {
     case D3DTEXF_POINT: return look(std::floor(detail + 0.5));
@@ -167,7 +170,8 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
     if (i < kTextures && state.textures[i]) {
       // Nobody says how large pixels are where a bump map moves them.
       const double noise = fragment.levelNoise * (shift == Wide{} ? 1 : 16);
-      texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift, noise);
+      texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift,
+                     noise);
       for (double& part : texel) part += fragment.noise;
       if (luminance != 1)
         for (int k = 0; k < 3; ++k) texel[k] = Fraction(texel[k] * luminance);
@@ -205,8 +209,9 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
                            : what == D3DTOP_BLENDFACTORALPHA   ? factor[3]
                            : what == D3DTOP_BLENDCURRENTALPHA  ? current[3]
                                                                : texel[3];
-      return Combine(what, {argument(stage[zeroth], isAlpha), argument(stage[first], isAlpha), argument(stage[second], isAlpha)},
-                     alpha);
+      return Combine(
+          what, {argument(stage[zeroth], isAlpha), argument(stage[first], isAlpha), argument(stage[second], isAlpha)},
+          alpha);
     };
     Wide result = combine(operation, D3DTSS_COLORARG1, D3DTSS_COLORARG2, D3DTSS_COLORARG0, false);
     // A dot product gives alpha, too.

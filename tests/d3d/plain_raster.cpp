@@ -1,7 +1,7 @@
 // From corners to pixels.
 //
-// Nobody publishes how a driver rounds. Each pixel is therefore drawn nine times, at places and with colours that differ a
-// little; where the results lie far apart, the pixel is left open.
+// Nobody publishes how a driver rounds. Each pixel is therefore drawn nine times, at places and with colours that
+// differ a little; where the results lie far apart, the pixel is left open.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -35,7 +35,8 @@ std::vector<Corner> Cut(const DrawState& state, const std::vector<Corner>& polyg
     const Corner &a = polygon[i], &b = polygon[(i + 1) % polygon.size()];
     const double ha = height(a), hb = height(b);
     if (ha >= 0) left.push_back(a);
-    if ((i + 1 < polygon.size() || isClosed) && (ha < 0) != (hb < 0)) left.push_back(Between(state, a, b, ha / (ha - hb)));
+    if ((i + 1 < polygon.size() || isClosed) && (ha < 0) != (hb < 0))
+      left.push_back(Between(state, a, b, ha / (ha - hb)));
   }
   return left;
 }
@@ -55,8 +56,8 @@ std::vector<Corner> Clip(const DrawState& state, std::vector<Corner> polygon) {
   return polygon;
 }
 
-// A texture that is wound around a body: its coordinates go the short way from corner to corner. TRUE when two corners lie
-// on opposite sides, where no way is the short one, or more than a turn apart, which means nothing.
+// A texture that is wound around a body: its coordinates go the short way from corner to corner. TRUE when two corners
+// lie on opposite sides, where no way is the short one, or more than a turn apart, which means nothing.
 bool Wind(const DrawState& state, std::vector<Corner>& shape) {
   bool isDoubtful = false;
   for (uint32_t i = 0; i < kTextures; ++i) {
@@ -252,13 +253,15 @@ struct Outcome {
 Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, size_t atDepth, float slack) {
   Outcome outcome;
   const auto& render = state.render;
-  const Image* const surface = state.depth && (render[D3DRS_ZENABLE] || render[D3DRS_STENCILENABLE]) ? state.depth : nullptr;
+  const Image* const surface =
+      state.depth && (render[D3DRS_ZENABLE] || render[D3DRS_STENCILENABLE]) ? state.depth : nullptr;
   uint32_t most = 0;
   double old = 1;
   if (surface) {
     const auto& masks = surface->format.masks;
     const uint32_t pixel = surface->pixels[atDepth];
-    old = static_cast<double>((pixel & masks[0]) >> std::countr_zero(masks[0])) / (masks[0] >> std::countr_zero(masks[0]));
+    old = static_cast<double>((pixel & masks[0]) >> std::countr_zero(masks[0])) /
+          (masks[0] >> std::countr_zero(masks[0]));
     most = masks[1] ? masks[1] >> std::countr_zero(masks[1]) : 0;
     outcome.stencil = most ? (pixel & masks[1]) >> std::countr_zero(masks[1]) : 0;
     outcome.isUnsure = surface->IsOpen(atDepth);
@@ -284,7 +287,8 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, size_t 
   const bool hasStencil = surface && most && render[D3DRS_STENCILENABLE];
   const auto change = [&](DWORD which) {
     const uint32_t mask = render[D3DRS_STENCILWRITEMASK] & most;
-    outcome.stencil = (outcome.stencil & ~mask) | (ChangeStencil(render[which], outcome.stencil, render[D3DRS_STENCILREF], most) & mask);
+    outcome.stencil = (outcome.stencil & ~mask) |
+                      (ChangeStencil(render[which], outcome.stencil, render[D3DRS_STENCILREF], most) & mask);
   };
   if (hasStencil) {
     const DWORD mask = render[D3DRS_STENCILMASK] & most;
@@ -358,7 +362,8 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   Image& target = *state.target;
   const uint32_t mask = WriteMask(target.format, state.render[D3DRS_COLORWRITEENABLE]);
   if (result.isDrawn || isOpen) {
-    const Colour colour = {float(result.colour[0]), float(result.colour[1]), float(result.colour[2]), float(result.colour[3])};
+    const Colour colour = {float(result.colour[0]), float(result.colour[1]), float(result.colour[2]),
+                           float(result.colour[3])};
     if (result.isDrawn) target.pixels[index] = (target.pixels[index] & ~mask) | (ToPixel(target.format, colour) & mask);
     const auto& masks = target.format.masks;
     const bool isWhole = mask == (masks[0] | masks[1] | masks[2] | masks[3]);
@@ -369,20 +374,24 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   Image& depth = *state.depth;
   const auto& masks = depth.format.masks;
   uint32_t pixel = ToPixel(depth.format, {static_cast<float>(0), 0, 0, 0});
-  pixel |= static_cast<uint32_t>(result.depth * (masks[0] >> std::countr_zero(masks[0])) + 0.5) << std::countr_zero(masks[0]);
+  pixel |= static_cast<uint32_t>(result.depth * (masks[0] >> std::countr_zero(masks[0])) + 0.5)
+           << std::countr_zero(masks[0]);
   if (masks[1]) pixel |= result.stencil << std::countr_zero(masks[1]);
   const bool isChanged = pixel != (depth.pixels[depthIndex] & (masks[0] | masks[1]));
   depth.pixels[depthIndex] = pixel;
   if (isChanged || isOpen) {
-    if (result.isDrawn && state.render[D3DRS_ZWRITEENABLE] && state.render[D3DRS_ZENABLE]) depth.SetSlack(depthIndex, slack);
-    const bool isWritten = state.render[D3DRS_STENCILENABLE] || (state.render[D3DRS_ZENABLE] && state.render[D3DRS_ZWRITEENABLE]);
+    if (result.isDrawn && state.render[D3DRS_ZWRITEENABLE] && state.render[D3DRS_ZENABLE])
+      depth.SetSlack(depthIndex, slack);
+    const bool isWritten =
+        state.render[D3DRS_STENCILENABLE] || (state.render[D3DRS_ZENABLE] && state.render[D3DRS_ZWRITEENABLE]);
     if (isOpen && isWritten) depth.SetOpen(depthIndex, true);
   }
 }
 
 void ForPixels(const DrawState& state, double left, double top, double right, double bottom, auto draw) {
   const auto limit = [](double value) { return static_cast<LONG>(std::clamp(value, -1e6, 1e6)); };
-  const RECTL part = Common(state.clip, {limit(std::floor(left)) - 1, limit(std::floor(top)) - 1, limit(right) + 3, limit(bottom) + 3});
+  const RECTL part = Common(
+      state.clip, {limit(std::floor(left)) - 1, limit(std::floor(top)) - 1, limit(right) + 3, limit(bottom) + 3});
   for (LONG y = part.top; y < part.bottom; ++y)
     for (LONG x = part.left; x < part.right; ++x) draw(x, y);
 }
@@ -390,8 +399,8 @@ void ForPixels(const DrawState& state, double left, double top, double right, do
 // How often each pixel of the target was drawn, where that matters.
 using Touched = std::vector<uint8_t>;
 
-void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, const Bias& bias,
-          Touched* touched = nullptr) {
+void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful,
+          const Bias& bias, Touched* touched = nullptr) {
   const Plane plane(polygon, flat);
   if (plane.IsEmpty()) return;
   double sides[4] = {1e9, 1e9, -1e9, -1e9}, area = 0;
@@ -419,8 +428,8 @@ void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corn
   });
 }
 
-void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, const Bias& bias = {},
-          Touched* touched = nullptr) {
+void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful,
+          const Bias& bias = {}, Touched* touched = nullptr) {
   const std::vector<Corner> ends = Clip(state, {a, b});
   if (ends.size() < 2) return;
   const Wide &from = ends[0].screen, &to = ends[1].screen;
@@ -497,7 +506,8 @@ void Draw(const DrawState& state, const Primitive& primitive) {
       for (size_t i = 0; i < touched.size(); ++i) {
         if (touched[i] < 2) continue;
         state.target->SetOpen(i, true);
-        if (state.depth) state.depth->SetOpen(state.depth->Index(i % state.target->width, i / state.target->width), true);
+        if (state.depth)
+          state.depth->SetOpen(state.depth->Index(i % state.target->width, i / state.target->width), true);
       }
       return;
     }

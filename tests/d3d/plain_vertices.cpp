@@ -88,9 +88,10 @@ Vector4 Decode(const uint8_t* data, uint32_t type) {
 // What the registers of fixed-function processing stand for in older declarations.
 std::pair<uint8_t, uint8_t> UsageOf(uint32_t reg) {
   if (reg >= D3DVSDE_TEXCOORD0 && reg < D3DVSDE_POSITION2) return {D3DDECLUSAGE_TEXCOORD, reg - D3DVSDE_TEXCOORD0};
-  constexpr std::pair<uint8_t, uint8_t> kUsages[] = {
-      {D3DDECLUSAGE_POSITION, 0}, {D3DDECLUSAGE_BLENDWEIGHT, 0}, {D3DDECLUSAGE_BLENDINDICES, 0}, {D3DDECLUSAGE_NORMAL, 0},
-      {D3DDECLUSAGE_PSIZE, 0},    {D3DDECLUSAGE_COLOR, 0},       {D3DDECLUSAGE_COLOR, 1}};
+  constexpr std::pair<uint8_t, uint8_t> kUsages[] = {{D3DDECLUSAGE_POSITION, 0},     {D3DDECLUSAGE_BLENDWEIGHT, 0},
+                                                     {D3DDECLUSAGE_BLENDINDICES, 0}, {D3DDECLUSAGE_NORMAL, 0},
+                                                     {D3DDECLUSAGE_PSIZE, 0},        {D3DDECLUSAGE_COLOR, 0},
+                                                     {D3DDECLUSAGE_COLOR, 1}};
   if (reg == D3DVSDE_POSITION2) return {D3DDECLUSAGE_POSITION, 1};
   if (reg == D3DVSDE_NORMAL2) return {D3DDECLUSAGE_NORMAL, 1};
   return kUsages[reg];
@@ -192,7 +193,8 @@ composed::State FixedFunction(const Device& device, const DrawState& draw, const
   for (DWORD i = 0; i < (state.indexed ? 32 : 4); ++i) state.world.push_back(matrix(D3DTS_WORLD + i));
 
   const Values &port = device.Get({Kind::Viewport, 0, 0}), &range = device.Get({Kind::DepthRange, 0, 0});
-  state.viewport = {float(port[0]), float(port[1]), float(port[2]), float(port[3]), AsFloat(range[0]), AsFloat(range[1])};
+  state.viewport = {float(port[0]), float(port[1]),    float(port[2]),
+                    float(port[3]), AsFloat(range[0]), AsFloat(range[1])};
 
   state.lighting = render[D3DRS_LIGHTING];
   state.localViewer = render[D3DRS_LOCALVIEWER];
@@ -217,9 +219,16 @@ composed::State FixedFunction(const Device& device, const DrawState& draw, const
     D3DLIGHT7 light;
     std::memcpy(&light, device.Get({Kind::LightData, std::get<1>(key), 0}).data(), sizeof(light));
     if (!light.dltType) continue;
-    state.lights.push_back({composed::LightType(light.dltType), ToVector(light.dcvDiffuse), ToVector(light.dcvSpecular),
-                            ToVector(light.dcvAmbient), ToVector(light.dvPosition), ToVector(light.dvDirection), light.dvRange,
-                            light.dvFalloff, {light.dvAttenuation0, light.dvAttenuation1, light.dvAttenuation2}, light.dvTheta,
+    state.lights.push_back({composed::LightType(light.dltType),
+                            ToVector(light.dcvDiffuse),
+                            ToVector(light.dcvSpecular),
+                            ToVector(light.dcvAmbient),
+                            ToVector(light.dvPosition),
+                            ToVector(light.dvDirection),
+                            light.dvRange,
+                            light.dvFalloff,
+                            {light.dvAttenuation0, light.dvAttenuation1, light.dvAttenuation2},
+                            light.dvTheta,
                             light.dvPhi});
   }
 
@@ -259,14 +268,17 @@ composed::State FixedFunction(const Device& device, const DrawState& draw, const
 
 class Device::VertexStage {
  public:
-  VertexStage(const Device& device, DrawState& draw) : device_(device), draw_(draw), declaration_(device.CurrentDeclaration()) {
+  VertexStage(const Device& device, DrawState& draw)
+      : device_(device), draw_(draw), declaration_(device.CurrentDeclaration()) {
     const DWORD function = device.Get({Kind::Function, 0, 0})[0];
-    if (const auto found = device.vertexShaders_.find(function); function && found != device.vertexShaders_.end()) shader_ = &found->second;
+    if (const auto found = device.vertexShaders_.find(function); function && found != device.vertexShaders_.end())
+      shader_ = &found->second;
     draw.isPretransformed = declaration_.Find(D3DDECLUSAGE_POSITIONT, 0);
     if (draw.isPretransformed) shader_ = nullptr;
     draw.hasVertexShader = shader_;
     if (shader_) {
-      for (uint32_t i = 0; i < constants_.size(); ++i) constants_[i] = ToVector(device.Get({Kind::VertexConstant, i, 0}).data());
+      for (uint32_t i = 0; i < constants_.size(); ++i)
+        constants_[i] = ToVector(device.Get({Kind::VertexConstant, i, 0}).data());
     } else {
       state_ = FixedFunction(device, draw, declaration_);
     }
@@ -276,7 +288,8 @@ class Device::VertexStage {
       }
     if (!planes_.empty()) toWorld_ = Inverse(Product(state_.view, state_.projection));
     const auto projection = ToMatrix(device.Get({Kind::Transform, D3DTS_PROJECTION, 0}));
-    draw.isTableFogByW = !(projection[0][3] == 0 && projection[1][3] == 0 && projection[2][3] == 0 && projection[3][3] == 1);
+    draw.isTableFogByW =
+        !(projection[0][3] == 0 && projection[1][3] == 0 && projection[2][3] == 0 && projection[3][3] == 1);
   }
 
   const Corner& Vertex(int64_t index) {
@@ -334,8 +347,8 @@ class Device::VertexStage {
     shader::Inputs inputs;
     inputs.fill({0, 0, 0, 1});
     for (const Element& element : declaration_.elements) {
-      const uint32_t reg = declaration_.hasRegisters ? element.reg
-                                                     : RegisterFor(*shader_, element.part.Usage, element.part.UsageIndex);
+      const uint32_t reg =
+          declaration_.hasRegisters ? element.reg : RegisterFor(*shader_, element.part.Usage, element.part.UsageIndex);
       if (reg < inputs.size()) inputs[reg] = Fetch(element, index);
     }
     const shader::Results results = shader::Evaluate(*shader_, shader::Layout::kWithDeclarations, constants_, inputs);
@@ -357,8 +370,9 @@ class Device::VertexStage {
     corner.specular = fraction(take(results.colours[1], {0, 0, 0, 0}));
     for (uint32_t i = 0; i < kTextures; ++i) corner.coordinates[i] = take(results.coordinates[i], {0, 0, 0, 1});
     corner.fog = fraction(take(results.fog, {1, 0, 0, 0}))[0];
-    corner.pointSize = std::clamp<double>(results.pointSize.mask ? results.pointSize.numbers[0].value : draw_.Float(D3DRS_POINTSIZE),
-                                          draw_.Float(D3DRS_POINTSIZE_MIN), draw_.Float(D3DRS_POINTSIZE_MAX));
+    corner.pointSize =
+        std::clamp<double>(results.pointSize.mask ? results.pointSize.numbers[0].value : draw_.Float(D3DRS_POINTSIZE),
+                           draw_.Float(D3DRS_POINTSIZE_MIN), draw_.Float(D3DRS_POINTSIZE_MAX));
     // With a shader the planes stand in clip space.
     for (size_t i = 0; i < planes_.size(); ++i)
       for (int k = 0; k < 4; ++k) corner.planes[i] += planes_[i][k] * corner.clip[k];
@@ -406,7 +420,8 @@ void Device::Draw(DWORD type, uint32_t count, const std::function<int64_t(uint32
     state.textures[i] = place.texture.get();
     state.faces[i] = place.face;
   }
-  for (uint32_t i = 0; i < 8; ++i) std::memcpy(&state.pixelConstants[i], Get({Kind::PixelConstant, i, 0}).data(), sizeof(Colour));
+  for (uint32_t i = 0; i < 8; ++i)
+    std::memcpy(&state.pixelConstants[i], Get({Kind::PixelConstant, i, 0}).data(), sizeof(Colour));
   const auto shader = pixelShaders_.find(Get({Kind::PixelShader, 0, 0})[0]);
   if (shader != pixelShaders_.end()) state.pixelShader = &shader->second;
   state.target = &target_.Pixels();
@@ -432,7 +447,9 @@ void Device::Draw(DWORD type, uint32_t count, const std::function<int64_t(uint32
       case D3DPT_LINESTRIP: primitive = {2, nullptr, {corner(i), corner(i + 1)}}; break;
       case D3DPT_TRIANGLELIST: primitive = {3, nullptr, {corner(3 * i), corner(3 * i + 1), corner(3 * i + 2)}}; break;
       // Every second one turns the other way.
-      case D3DPT_TRIANGLESTRIP: primitive = {3, nullptr, {corner(i), corner(i + 1 + i % 2), corner(i + 2 - i % 2)}}; break;
+      case D3DPT_TRIANGLESTRIP:
+        primitive = {3, nullptr, {corner(i), corner(i + 1 + i % 2), corner(i + 2 - i % 2)}};
+        break;
       case D3DPT_TRIANGLEFAN: primitive = {3, corner(i + 1), {corner(i + 1), corner(i + 2), corner(0)}}; break;
       default: return;
     }

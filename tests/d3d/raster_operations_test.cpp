@@ -36,18 +36,23 @@ TEST_F(Direct3dRasterOperations, GoBitByBit) {
           for (uint32_t& pixel : pixels) pixel = random() & all;
           ASSERT_TRUE(target->Write(pixels));
           struct { float x, y, z, w; DWORD colour, second; float u, v; } corners[3] = {};
-          for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 40.0f : 0, i == 2 ? 40.0f : 0, 0.5f, 1, colour, 0, 0, 0};
+          for (uint32_t i = 0; i < 3; ++i)
+            corners[i] = {i == 1 ? 40.0f : 0, i == 2 ? 40.0f : 0, 0.5f, 1, colour, 0, 0, 0};
           // What has changed before a clear holds for the draw behind it.
           host::D3dCommands draw;
-          draw.Render(D3DRENDERSTATE_ROP2, mix).Render(D3DRENDERSTATE_PLANEMASK, mask).Clear(D3DCLEAR_TARGET, 0, 1, 0, kFirstRow);
+          draw.Render(D3DRENDERSTATE_ROP2, mix)
+              .Render(D3DRENDERSTATE_PLANEMASK, mask)
+              .Clear(D3DCLEAR_TARGET, 0, 1, 0, kFirstRow);
           for (LONG x = 0; x < kSide; ++x) pixels[x] &= ~mask;
           draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
-          ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+          ASSERT_EQ(
+              context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+              DD_OK);
           // The table of a mix: bits of pen and pixel, of the pen alone, of the pixel alone, of neither.
           const uint32_t table = mix - 1;
           for (uint32_t& pixel : pixels) {
-            const uint32_t mixed = (table & 8 ? pen & pixel : 0) | (table & 4 ? pen & ~pixel : 0) | (table & 2 ? ~pen & pixel : 0) |
-                                   (table & 1 ? ~pen & ~pixel : 0);
+            const uint32_t mixed = (table & 8 ? pen & pixel : 0) | (table & 4 ? pen & ~pixel : 0) |
+                                   (table & 2 ? ~pen & pixel : 0) | (table & 1 ? ~pen & ~pixel : 0);
             pixel = (mixed & mask) | (pixel & ~mask);
           }
           EXPECT_TRUE(target->Read() == pixels);
@@ -65,14 +70,18 @@ TEST_F(Direct3dRasterOperations, EndAtTheScissor) {
   host::D3dContext context(*directDraw, *target);
   const float corners[3][4] = {{0, 0, 0.5f, 1}, {40, 0, 0.5f, 1}, {0, 40, 0.5f, 1}};
   host::D3dCommands draw = plain::InitialStates(host::Runtime::Nine);
-  draw.Viewport(2, 0, 12, 16).Scissor({0, 3, 9, 7}).Render(D3DRS_SCISSORTESTENABLE, 1).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+  draw.Viewport(2, 0, 12, 16)
+      .Scissor({0, 3, 9, 7})
+      .Render(D3DRS_SCISSORTESTENABLE, 1)
+      .Render(D3DRS_CULLMODE, D3DCULL_NONE);
   draw.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW});
   draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
   draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
   ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
   const std::vector<uint32_t> pixels = target->Read();
   for (uint32_t y = 0; y < 16; ++y)
-    for (uint32_t x = 0; x < 16; ++x) EXPECT_EQ(pixels[16 * y + x] != 0, x >= 2 && x < 9 && y >= 3 && y < 7) << x << ' ' << y;
+    for (uint32_t x = 0; x < 16; ++x)
+      EXPECT_EQ(pixels[16 * y + x] != 0, x >= 2 && x < 9 && y >= 3 && y < 7) << x << ' ' << y;
 }
 
 }  // namespace

@@ -14,7 +14,9 @@ class Direct3dScenes : public Direct3d {
   struct Corner { float x, y, z, w; DWORD colour, specular; float u, v; };
   static DWORD NameOf(host::DrawSurface& surface) { return surface.Local()->lpSurfMore->dwSurfaceHandle; }
   static std::array<Corner, 6> Square(const RECTL& at, DWORD colour) {
-    const auto corner = [&](LONG x, LONG y) { return Corner{float(x), float(y), 0.5f, 1, colour, 0, float(x == at.right), float(y == at.bottom)}; };
+    const auto corner = [&](LONG x, LONG y) {
+      return Corner{float(x), float(y), 0.5f, 1, colour, 0, float(x == at.right), float(y == at.bottom)};
+    };
     return {corner(at.left, at.top), corner(at.right, at.top), corner(at.left, at.bottom),
             corner(at.right, at.top), corner(at.right, at.bottom), corner(at.left, at.bottom)};
   }
@@ -53,11 +55,16 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
           else commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{name, 0});
           commands.Viewport(0, 0, kSide, kSide);
           commands.Stage(0, D3DTSS_TEXTUREMAP, i ? NameOf(*surfaces[(i - 1) % kSurfaces]) : 0);
-          for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, i ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
+          for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1})
+            commands.Stage(0, argument, i ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
           commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 6 * i, 2});
         }
-        ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
-        for (const Surface& surface : surfaces) EXPECT_EQ(surface->Read(), std::vector<uint32_t>(kSide * kSide, colour));
+        ASSERT_EQ(context.Send(commands, {.data = corners.data(),
+                                          .bytes = uint32_t(corners.size() * sizeof(Corner)),
+                                          .count = uint32_t(corners.size())}),
+                  DD_OK);
+        for (const Surface& surface : surfaces)
+          EXPECT_EQ(surface->Read(), std::vector<uint32_t>(kSide * kSide, colour));
       }
 
       // The same texture again and again, with other pixels each time.
@@ -67,23 +74,35 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
       for (uint32_t i = 0; i < kDraws; ++i) {
         if (i % 2 == 0) colour = 0xFF000000 | (random() & 0xFFFFFF);
         for (const Corner& corner : Square({0, 0, kSide, kSide}, colour)) corners.push_back(corner);
-        commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[i % 2]), 0}).Viewport(0, 0, kSide, kSide);
+        commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[i % 2]), 0})
+            .Viewport(0, 0, kSide, kSide);
         commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*surfaces[0]));
-        for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, i % 2 ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
+        for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1})
+          commands.Stage(0, argument, i % 2 ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
         commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 6 * i, 2});
       }
-      ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
+      ASSERT_EQ(context.Send(commands, {.data = corners.data(),
+                                        .bytes = uint32_t(corners.size() * sizeof(Corner)),
+                                        .count = uint32_t(corners.size())}),
+                DD_OK);
       EXPECT_EQ(surfaces[1]->Read(), std::vector<uint32_t>(kSide * kSide, colour));
 
       // A texture joins in the middle of a call: units still have what was on it before the fill.
       commands = Initial(kSide);
-      commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[2]), 0}).Viewport(0, 0, kSide, kSide);
-      for (DWORD i = 0; i < 2; ++i) commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(*surfaces[i])).Stage(i, D3DTSS_COLORARG1, D3DTA_TEXTURE);
+      commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[2]), 0})
+          .Viewport(0, 0, kSide, kSide);
+      for (DWORD i = 0; i < 2; ++i)
+        commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(*surfaces[i])).Stage(i, D3DTSS_COLORARG1, D3DTA_TEXTURE);
       for (const DWORD operation : {D3DTOP_SELECTARG1, D3DTOP_DISABLE, D3DTOP_SELECTARG1}) {
-        commands.Stage(1, D3DTSS_COLOROP, operation).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+        commands.Stage(1, D3DTSS_COLOROP, operation)
+            .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
         if (operation == D3DTOP_DISABLE) continue;
-        ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
-        EXPECT_FALSE(reinterpret_cast<const CSurface*>(surfaces[1]->Local()->lpGbl->dwReserved1)->viewFlags & kUnitsStale);
+        ASSERT_EQ(context.Send(commands, {.data = corners.data(),
+                                          .bytes = uint32_t(corners.size() * sizeof(Corner)),
+                                          .count = uint32_t(corners.size())}),
+                  DD_OK);
+        EXPECT_FALSE(reinterpret_cast<const CSurface*>(surfaces[1]->Local()->lpGbl->dwReserved1)->viewFlags &
+                     kUnitsStale);
         ASSERT_EQ(surfaces[1]->Fill({0, 0, kSide, kSide}, 0xFF00FF00), DD_OK);
         commands = {};
         commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
@@ -100,27 +119,38 @@ TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
   constexpr LONG kSide = 16;
   const Surface target = Target(kSide, kSide), texture = Target(kSide, kSide, kA8R8G8B8, DDSCAPS_TEXTURE);
   ASSERT_TRUE(target && texture);
-  ASSERT_TRUE(texture->Fill({0, 0, 8, kSide}, 0xFF00FF00) == DD_OK && texture->Fill({8, 0, kSide, kSide}, 0xFFFF0000) == DD_OK);
-  struct Placed { float x, y, z, w, u, v, r, q; } corners[] = {{0, 0, 0, 1, 0.8f, 0, 0, 2}, {32, 0, 0, 1, 0.8f, 0, 0, 2}, {0, 32, 0, 1, 0.8f, 0, 0, 2}};
+  ASSERT_TRUE(texture->Fill({0, 0, 8, kSide}, 0xFF00FF00) == DD_OK &&
+              texture->Fill({8, 0, kSide, kSide}, 0xFFFF0000) == DD_OK);
+  struct Placed {
+    float x, y, z, w, u, v, r, q;
+  } corners[] = {{0, 0, 0, 1, 0.8f, 0, 0, 2}, {32, 0, 0, 1, 0.8f, 0, 0, 2}, {0, 32, 0, 1, 0.8f, 0, 0, 2}};
   host::D3dContext context(*directDraw, *target);
   host::D3dCommands commands = Initial(kSide);
-  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | 1 << D3DFVF_TEXCOUNT_SHIFT | 2 << 16});
-  commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*texture)).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT4 | D3DTTFF_PROJECTED);
+  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+               D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | 1 << D3DFVF_TEXCOUNT_SHIFT | 2 << 16});
+  commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*texture))
+      .Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+      .Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT4 | D3DTTFF_PROJECTED);
   commands.RenderFloat(D3DRS_POINTSIZE, 4);
   for (const DWORD fill : {D3DFILL_POINT, D3DFILL_SOLID}) {
-    commands.Render(D3DRS_FILLMODE, fill).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Placed)});
+    commands.Render(D3DRS_FILLMODE, fill)
+        .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Placed)});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
   }
   ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
   EXPECT_EQ(target->Read()[5 * kSide + 5], 0xFF00FF00);
 }
 
-// Programs on two heads draw in turn with the desktops. Meanwhile the second head gets other modes, or goes away for a while.
+// Programs on two heads draw in turn with the desktops. Meanwhile the second head gets other modes, or goes away for a
+// while.
 TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {
   constexpr uint32_t kCells = 8, kCell = 8, kSide = kCells * kCell;
   struct Program {
     Program(host::Display& display, host::Process& process) : directDraw(display, process) {
-      target = directDraw.Create({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+      target = directDraw.Create({.width = kSide,
+                                  .height = kSide,
+                                  .format = kA8R8G8B8,
+                                  .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
       if (!target || target->Fill({0, 0, kSide, kSide}, 0) != DD_OK) return;
       context.emplace(directDraw, *target);
       if (context->IsOpen()) isFine = context->Send(Initial(kSide).Scene(true)) == DD_OK;
@@ -137,7 +167,8 @@ TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {
     void Check() {
       const std::vector<uint32_t> pixels = target->Read();
       uint32_t wrong = 0;
-      for (uint32_t i = 0; i < pixels.size(); ++i) wrong += pixels[i] != cells[i / kSide / kCell * kCells + i % kSide / kCell];
+      for (uint32_t i = 0; i < pixels.size(); ++i)
+        wrong += pixels[i] != cells[i / kSide / kCell * kCells + i % kSide / kCell];
       EXPECT_TRUE(!pixels.empty() && !wrong) << wrong;
     }
 
@@ -157,7 +188,8 @@ TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {
       if (!programs[1]) {
         if (!session->heads[1]) {
           const bool isLarge = random() % 2;
-          ASSERT_TRUE(session->EnableHead(1, host::Mode(isLarge ? 800 : 640, isLarge ? 600 : 480, random() % 2 ? 32 : 16)));
+          ASSERT_TRUE(
+              session->EnableHead(1, host::Mode(isLarge ? 800 : 640, isLarge ? 600 : 480, random() % 2 ? 32 : 16)));
           ASSERT_TRUE(Display(1).EnableSurface() && Display(1).EnableDirectDraw());
         }
         programs[1].emplace(Display(1), *process);

@@ -26,7 +26,9 @@ class Direct3dStates : public Direct3d {
   void Change(host::D3dCommands& commands) {
     for (uint32_t i = Below(6); i; --i) {
       const SomeState& some = kStates[Below(std::size(kStates))];
-      commands.Render(some.state, some.values == ~0u ? random() : std::max(Below(some.values), uint32_t{some.values > 2 && some.values < 16}));
+      commands.Render(some.state, some.values == ~0u
+                                      ? random()
+                                      : std::max(Below(some.values), uint32_t{some.values > 2 && some.values < 16}));
     }
     if (!Below(3)) commands.Viewport(Below(30), Below(20), 1 + Below(60), 1 + Below(40));
     if (!Below(3)) commands.Scissor({LONG(Below(30)), LONG(Below(20)), LONG(30 + Below(40)), LONG(20 + Below(30))});
@@ -119,17 +121,22 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
   const auto look = [&](bool isRecorded) {
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
-    commands.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Clear(D3DCLEAR_TARGET, 0);
+    commands.Viewport(0, 0, 8, 8)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_LIGHTING, 1)
+        .Clear(D3DCLEAR_TARGET, 0);
     D3DMATERIAL7 material = {};
     material.diffuse = {1, 1, 1, 1};
     commands.Material(material);
     const auto light = [&](DWORD index, float red, float green) {
-      commands.Light(index, {D3DLIGHT_DIRECTIONAL, {red, green, 0, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0, 0}).LightOn(index, true);
+      commands.Light(index, {D3DLIGHT_DIRECTIONAL, {red, green, 0, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0, 0})
+          .LightOn(index, true);
     };
     light(20, 0, 0.5f);
     commands.LightOn(20, false);
     for (DWORD i = 0; i < 11; ++i) light(i, i ? 0.02f : 0.32f, 0);
-    commands.Light(11, {D3DLIGHT_SPOT, {0, 0, 1, 1}, {}, {}, {0, 0, -1}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1}).LightOn(11, true);
+    commands.Light(11, {D3DLIGHT_SPOT, {0, 0, 1, 1}, {}, {}, {0, 0, -1}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1})
+        .LightOn(11, true);
     if (isRecorded) {
       commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false).LightOn(1, false).LightOn(20, true);
       light(12, 0, 0.5f);
@@ -141,11 +148,15 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
     for (int y = 0; y < 8; ++y)
       for (int x = 0; x < 8; ++x) {
         const float left = x / 4.0f - 1, top = y / 4.0f - 1;
-        for (const auto& [right, down] : {std::pair{0.0f, 0.0f}, {0.5f, 0.0f}, {0.0f, 0.5f}}) corners.push_back({left + right, top + down, 0.5f, 0, 0, -1});
+        for (const auto& [right, down] : {std::pair{0.0f, 0.0f}, {0.5f, 0.0f}, {0.0f, 0.5f}})
+          corners.push_back({left + right, top + down, 0.5f, 0, 0, -1});
       }
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 64});
-    EXPECT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(corners[0])), .count = uint32_t(corners.size())}), DD_OK);
+    EXPECT_EQ(context.Send(commands, {.data = corners.data(),
+                                      .bytes = uint32_t(corners.size() * sizeof(corners[0])),
+                                      .count = uint32_t(corners.size())}),
+              DD_OK);
     return target->Read();
   };
   const std::vector<uint32_t> lit = look(false);
@@ -160,23 +171,30 @@ TEST_F(Direct3dStates, OfLightsServeAllPrograms) {
   constexpr float kBody[4][8] = {{-1, 1, 0.5f, 0, 0, -1, 0, 0}, {1, 1, 0.5f, 0, 0, -1, 1, 0},
                                  {-1, -1, 0.5f, 0, 0, -1, 0, 1}, {1, -1, 0.5f, 0, 0, -1, 1, 1}};
   Start();
-  const Surface target = Target(2 * kSide, kSide), texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
+  const Surface target = Target(2 * kSide, kSide),
+                texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
   ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 0xFFFFFFFF)));
   host::D3dContext context(*directDraw, *target);
   for (const uint32_t type : {D3DLIGHT_POINT, D3DLIGHT_SPOT, D3DLIGHT_DIRECTIONAL}) {
     SCOPED_TRACE(type);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
-    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Render(D3DRS_SPECULARENABLE, 1).Render(D3DRS_LOCALVIEWER, 0);
+    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_LIGHTING, 1)
+        .Render(D3DRS_SPECULARENABLE, 1)
+        .Render(D3DRS_LOCALVIEWER, 0);
     D3DMATERIAL7 material = {};
     material.diffuse = material.specular = {1, 1, 1, 1};
     material.power = 1;
     commands.Material(material);
     for (DWORD i = 0; i < 12; ++i)
-      commands.Light(i, {type, {0.05f, 0, 0, 1}, {0, 0.05f, 0, 1}, {}, {0, 0, -2}, {0, 0, 1}, 20, 1, 1, 0.1f, 0, 1.5f, 2}).LightOn(i, true);
+      commands
+          .Light(i, {type, {0.05f, 0, 0, 1}, {0, 0.05f, 0, 1}, {}, {0, 0, -2}, {0, 0, 1}, 20, 1, 1, 0.1f, 0, 1.5f, 2})
+          .LightOn(i, true);
     for (const bool isTextured : {false, true}) {
       commands.Viewport(isTextured * kSide, 0, kSide, kSide);
       commands.Stage(0, D3DTSS_TEXTUREMAP, isTextured ? texture->Local()->lpSurfMore->dwSurfaceHandle : 0);
-      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL | isTextured * D3DFVF_TEX1});
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL,
+                   D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL | isTextured * D3DFVF_TEX1});
       commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(kBody[0])});
       commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
     }
@@ -200,13 +218,16 @@ TEST_F(Direct3dStates, OfOldFiltersAreTheSameInBlocks) {
   host::D3dCommands states = plain::InitialStates(host::Runtime::Seven);
   states.Viewport(0, 0, 8, 8).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
   constexpr DWORD kAnisotropic = 5, kLinear = 2, kLinearMips = 3;
-  states.Stage(0, D3DTSS_MAGFILTER, kAnisotropic).Stage(0, D3DTSS_MINFILTER, kLinear).Stage(0, D3DTSS_MIPFILTER, kLinearMips);
+  states.Stage(0, D3DTSS_MAGFILTER, kAnisotropic)
+      .Stage(0, D3DTSS_MINFILTER, kLinear)
+      .Stage(0, D3DTSS_MIPFILTER, kLinearMips);
   ASSERT_EQ(context.Send(states), DD_OK);
   const auto units = [&] {
     const float corners[3][8] = {{0, 0, 0.5f, 1}, {20, 0, 0.5f, 1}, {0, 20, 0.5f, 1}};
     host::D3dCommands draw;
     draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
-    EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+    EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+              DD_OK);
     return session->board.State().units;
   };
   const auto before = units();

@@ -19,13 +19,17 @@ class Direct3dTextures : public Direct3d {
     commands.Stage(0, D3DTSS_TEXTUREMAP, texture.Local()->lpSurfMore->dwSurfaceHandle);
     for (const DWORD operation : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) commands.Stage(0, operation, D3DTOP_SELECTARG1);
     for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, D3DTA_TEXTURE);
-    commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MIPFILTER, D3DTEXF_POINT);
-    return commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT)
+        .Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT)
+        .Stage(0, D3DTSS_MIPFILTER, D3DTEXF_POINT);
+    return commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat})
+        .Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
   }
   // Over all of the target; texels are so many pixels large.
   static void Draw(host::D3dContext& context, float size) {
     const float end = 2 / size;
-    const float corners[3][6] = {{0, 0, 0.5f, 1, 0, 0}, {2 * kSide, 0, 0.5f, 1, end, 0}, {0, 2 * kSide, 0.5f, 1, 0, end}};
+    const float corners[3][6] = {
+        {0, 0, 0.5f, 1, 0, 0}, {2 * kSide, 0, 0.5f, 1, end, 0}, {0, 2 * kSide, 0.5f, 1, 0, end}};
     host::D3dCommands commands;
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
@@ -62,7 +66,8 @@ TEST_F(Direct3dTextures, FollowTheSettingsOfTheBoard) {
     SCOPED_TRACE(&test - cases);
     Start({.options = test.options});
     {
-      const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM, .levels = 6});
+      const Surface texture =
+          Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM, .levels = 6});
       ASSERT_TRUE(texture);
       for (uint32_t i = 0; i < 6; ++i) {
         std::vector<uint32_t> texels((kSide >> i) * (kSide >> i), 0xFF000000 | kBlues[i]);
@@ -72,7 +77,8 @@ TEST_F(Direct3dTextures, FollowTheSettingsOfTheBoard) {
       }
       const std::vector<uint32_t> pixels = Look(*texture, test.size);
       EXPECT_NEAR(pixels[9 * kSide + 9] & 0xFF, test.blue, 1);
-      const auto mixed = std::ranges::count_if(pixels, [](uint32_t pixel) { return (pixel >> 16 & 0xFF) - 0x10 < 0xE0; });
+      const auto mixed =
+          std::ranges::count_if(pixels, [](uint32_t pixel) { return (pixel >> 16 & 0xFF) - 0x10 < 0xE0; });
       EXPECT_EQ(mixed > 100, test.isSmooth) << mixed;
     }
     End();
@@ -109,7 +115,8 @@ TEST_F(Direct3dTextures, MayEndOnceTheyAreReplaced) {
   {
     const Surface target = Target(kSide, kSide);
     const auto make = [&](uint32_t colour) {
-      const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
+      const Surface texture =
+          Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
       EXPECT_TRUE(texture && texture->Write(std::vector<uint32_t>(kSide * kSide, colour)));
       return texture;
     };
@@ -118,7 +125,9 @@ TEST_F(Direct3dTextures, MayEndOnceTheyAreReplaced) {
     const auto name = [](const Surface& texture) { return texture->Local()->lpSurfMore->dwSurfaceHandle; };
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands states = StatesFor(*first);
-    states.Stage(1, D3DTSS_TEXTUREMAP, name(black)).Stage(1, D3DTSS_COLOROP, D3DTOP_ADD).Stage(1, D3DTSS_COLORARG2, D3DTA_CURRENT);
+    states.Stage(1, D3DTSS_TEXTUREMAP, name(black))
+        .Stage(1, D3DTSS_COLOROP, D3DTOP_ADD)
+        .Stage(1, D3DTSS_COLORARG2, D3DTA_CURRENT);
     ASSERT_EQ(context.Send(states), DD_OK);
     const auto look = [&](const host::D3dCommands& change) {
       EXPECT_EQ(change.IsEmpty() ? DD_OK : context.Send(change), DD_OK);
@@ -136,7 +145,8 @@ TEST_F(Direct3dTextures, MayEndOnceTheyAreReplaced) {
 TEST_F(Direct3dTextures, AreProjectedBehindPoints) {
   Start();
   {
-    const Surface target = Target(kSide, kSide), texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
+    const Surface target = Target(kSide, kSide),
+                  texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
     std::vector<uint32_t> texels(kSide * kSide);
     for (uint32_t i = 0; i < texels.size(); ++i) texels[i] = 0xFF000000 | i;
     ASSERT_TRUE(target && texture && texture->Write(texels));
@@ -145,7 +155,8 @@ TEST_F(Direct3dTextures, AreProjectedBehindPoints) {
     commands.Render(D3DRS_POINTSIZE, std::bit_cast<DWORD>(4.0f));
     constexpr DWORD kThreeCoordinates = 1 << 16;
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat | kThreeCoordinates});
-    const float corners[3][7] = {{0, 0, 0.5f, 1, 0, 0, 2}, {2 * kSide, 0, 0.5f, 1, 4, 0, 2}, {0, 2 * kSide, 0.5f, 1, 0, 4, 2}};
+    const float corners[3][7] = {
+        {0, 0, 0.5f, 1, 0, 0, 2}, {2 * kSide, 0, 0.5f, 1, 4, 0, 2}, {0, 2 * kSide, 0.5f, 1, 0, 4, 2}};
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_POINTLIST, 0, 1});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
@@ -157,19 +168,30 @@ TEST_F(Direct3dTextures, AreProjectedBehindPoints) {
 // Made for units that move coordinates, but programs may look at them, too.
 TEST_F(Direct3dTextures, OfOffsetsHaveColours) {
   const auto offsets = [](DWORD bits, DWORD u, DWORD v, DWORD luminance) {
-    return DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0}, 0, {bits}, {u}, {v}, {luminance}, {}};
+    return DDPIXELFORMAT{sizeof(DDPIXELFORMAT),
+                         DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0},
+                         0,
+                         {bits},
+                         {u},
+                         {v},
+                         {luminance},
+                         {}};
   };
-  struct Case { DDPIXELFORMAT format; uint32_t texel, changed; } const cases[] = {
+  struct Case { DDPIXELFORMAT format; uint32_t texel, changed;
+  } const cases[] = {
       {offsets(16, 0xFF, 0xFF00, 0), 0x2040, 0x4020},
       {offsets(16, 0x1F, 0x3E0, 0xFC00), 63 << 10 | 4 << 5 | 8, 63 << 10 | 8 << 5 | 4},
       {offsets(32, 0xFF, 0xFF00, 0xFF0000), 0xFF2040, 0xFF4020},
-      {{sizeof(DDPIXELFORMAT), DDPF_FOURCC, D3DFMT_A2W10V10U10, {32}, {}, {}, {}, {}}, 3u << 30 | 511 << 20 | 128 << 10 | 256, 3u << 30 | 511 << 20 | 256 << 10 | 128},
+      {{sizeof(DDPIXELFORMAT), DDPF_FOURCC, D3DFMT_A2W10V10U10, {32}, {}, {}, {}, {}},
+       3u << 30 | 511 << 20 | 128 << 10 | 256,
+       3u << 30 | 511 << 20 | 256 << 10 | 128},
   };
   for (const uint32_t chip : {0x0001, 0x0401}) {
     Start({.profile = host::PlainProfile(1, chip)});
     for (const Case& test : cases) {
       SCOPED_TRACE(testing::Message() << std::hex << chip << ", format " << &test - cases);
-      const Surface texture = Texture({.width = kSide, .height = kSide, .format = test.format, .caps = DDSCAPS_LOCALVIDMEM});
+      const Surface texture =
+          Texture({.width = kSide, .height = kSide, .format = test.format, .caps = DDSCAPS_LOCALVIDMEM});
       ASSERT_TRUE(texture);
       for (const bool isChanged : {false, true}) {
         ASSERT_TRUE(texture->Write(std::vector<uint32_t>(kSide * kSide, isChanged ? test.changed : test.texel)));

@@ -40,7 +40,8 @@ class Direct3dVertexSources : public Direct3d {
     }
   }
   template <typename Item>
-  std::shared_ptr<host::D3dBuffer> Buffer(const std::vector<Item>& items, bool hasIndices = false, bool isSystem = false) {
+  std::shared_ptr<host::D3dBuffer> Buffer(const std::vector<Item>& items, bool hasIndices = false,
+                                          bool isSystem = false) {
     const uint32_t bytes = items.size() * sizeof(Item);
     auto buffer = directDraw->CreateBuffer({.bytes = bytes, .hasIndices = hasIndices, .isSystem = isSystem});
     EXPECT_TRUE(buffer && buffer->Write(items.data(), bytes));
@@ -55,7 +56,10 @@ class Direct3dVertexSources : public Direct3d {
     return longer;
   }
   static host::D3dVertices Own(const std::vector<Vertex>& vertices) {
-    return {.data = vertices.data(), .bytes = uint32_t(vertices.size() * sizeof(Vertex)), .count = uint32_t(vertices.size()), .format = kFormat};
+    return {.data = vertices.data(),
+            .bytes = uint32_t(vertices.size() * sizeof(Vertex)),
+            .count = uint32_t(vertices.size()),
+            .format = kFormat};
   }
 
   Vertex middle;
@@ -70,7 +74,8 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
       {1, 0x101, 800},  // indices, too. Lists are longer than a chunk of commands
       {0, 1, 800}};     // the driver hands on what is transformed already
   for (const auto& [hasEngine, buffersOption, triangles] : cases) {
-    SCOPED_TRACE(testing::Message() << triangles << " triangles, buffers " << buffersOption << ", engine " << hasEngine);
+    SCOPED_TRACE(testing::Message() << triangles << " triangles, buffers " << buffersOption << ", engine "
+                                    << hasEngine);
     Start({.options = {{"DirectX.VertexBuffers", buffersOption}, {"3D.TessaryEnable", hasEngine}}});
     Make(triangles);
     const Surface target = Target(kSide, kSide);
@@ -83,11 +88,14 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
       host::D3dCommands commands = plain::InitialStates(i ? host::Runtime::Seven : host::Runtime::Nine);
       commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0).Viewport(0, 0, kSide, kSide);
       commands.Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
-      if (!i) commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+      if (!i)
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat})
+            .Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
       ASSERT_EQ(contexts[i]->Send(commands), DD_OK);
     }
     std::vector<uint32_t> expected;
-    const auto look = [&](const char* road, const host::D3dCommands& draw, const host::D3dVertices& vertices, bool isOld = false) {
+    const auto look = [&](const char* road, const host::D3dCommands& draw, const host::D3dVertices& vertices,
+                          bool isOld = false) {
       SCOPED_TRACE(road);
       host::D3dContext& context = *contexts[isOld];
       ASSERT_EQ(context.Send(host::D3dCommands().Scene(true).Clear(D3DCLEAR_TARGET, 0xFF000000)), DD_OK);
@@ -116,7 +124,8 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
     look("own strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), Own(strip));
     constexpr uint32_t kMostCopied = 16384 * 4 / sizeof(Vertex), kMostInline = 0x3000;
     for (uint32_t before = 20; triangles < 100 && before < 22; ++before) {
-      const std::vector<Vertex> lateFan = Delayed(fan, kMostCopied - before, true), lateStrip = Delayed(strip, kMostCopied - before, false);
+      const std::vector<Vertex> lateFan = Delayed(fan, kMostCopied - before, true),
+                                lateStrip = Delayed(strip, kMostCopied - before, false);
       look("late fan", primitives(own, D3DPT_TRIANGLEFAN, 0, lateFan.size() - 2), Own(lateFan));
       look("late strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, lateStrip.size() - 2), Own(lateStrip));
     }
@@ -137,7 +146,8 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
       return start;
     };
     for (const bool isSystem : {false, true}) {
-      const auto lists = Buffer(list, false, isSystem), fans = Buffer(fan, false, isSystem), strips = Buffer(strip, false, isSystem);
+      const auto lists = Buffer(list, false, isSystem), fans = Buffer(fan, false, isSystem),
+                 strips = Buffer(strip, false, isSystem);
       look("list in a buffer", primitives(from(*lists, nullptr, 0), D3DPT_TRIANGLELIST, 0, triangles), {});
       look("fan in a buffer", primitives(from(*fans, nullptr, 0), D3DPT_TRIANGLEFAN, 0, triangles), {});
       look("strip in a buffer", primitives(from(*strips, nullptr, 0), D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), {});
@@ -151,12 +161,20 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
       look("long indices", draw(from(*fans, large.get(), 4), 0, D3DPT_TRIANGLELIST, triangles), {});
       std::vector<uint16_t> around, across;
       for (uint32_t i = 0; i < fan.size(); ++i) around.push_back(i);
-      for (uint32_t i = 1; i < fan.size(); i += 2) across.insert(across.end(), {uint16_t(i), uint16_t(std::min<size_t>(i + 1, fan.size() - 1)), 0});
+      for (uint32_t i = 1; i < fan.size(); i += 2)
+        across.insert(across.end(), {uint16_t(i), uint16_t(std::min<size_t>(i + 1, fan.size() - 1)), 0});
       for (const uint32_t before : {kMostInline, 22u, 23u}) {
         if (triangles > 100 && before < 100) break;
-        const auto fanIndices = Delayed(around, kMostInline - before, true), stripIndices = Delayed(across, kMostInline - before, false);
-        look("indexed fan", draw(from(*fans, Buffer(fanIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLEFAN, fanIndices.size() - 2), {});
-        look("indexed strip", draw(from(*fans, Buffer(stripIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLESTRIP, stripIndices.size() - 2), {});
+        const auto fanIndices = Delayed(around, kMostInline - before, true),
+                   stripIndices = Delayed(across, kMostInline - before, false);
+        look(
+            "indexed fan",
+            draw(from(*fans, Buffer(fanIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLEFAN, fanIndices.size() - 2),
+            {});
+        look("indexed strip",
+             draw(from(*fans, Buffer(stripIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLESTRIP,
+                  stripIndices.size() - 2),
+             {});
       }
       // From another start.
       std::vector<Vertex> moved(7, middle);
@@ -164,14 +182,16 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
       look("a base", draw(from(*Buffer(moved, false, isSystem), small.get(), 2), 7, D3DPT_TRIANGLELIST, triangles), {});
       commands = own;
       commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{small->Handle(), 2});
-      commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{D3DPT_TRIANGLELIST, 0, 0, uint32_t(fan.size()), 0, triangles});
+      commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2,
+                   D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{D3DPT_TRIANGLELIST, 0, 0, uint32_t(fan.size()), 0, triangles});
       look("own vertices, indices in a buffer", commands, Own(fan));
     }
 
     // The oldest runtime names vertices with each call, and has its indices in the stream.
     const std::vector<uint16_t> shorts(indices.begin(), indices.end());
     const D3DHAL_DP2STARTVERTEX start = {0};
-    const auto old = [&](const char* road, D3DHAL_DP2OPERATION operation, uint32_t count, const std::vector<Vertex>& vertices, const auto&... more) {
+    const auto old = [&](const char* road, D3DHAL_DP2OPERATION operation, uint32_t count,
+                         const std::vector<Vertex>& vertices, const auto&... more) {
       look(road, host::D3dCommands().Command(operation, count, more...), Own(vertices), true);
     };
     old("old list", D3DDP2OP_TRIANGLELIST, triangles, list, start);
@@ -184,17 +204,22 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
     host::D3dVertices passed = Own(behind);
     passed.offset = 4 * sizeof(Vertex);
     passed.count -= 4;
-    look("old indices behind others", host::D3dCommands().Command(D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, D3DHAL_DP2STARTVERTEX{3}, shorts), passed, true);
+    look("old indices behind others",
+         host::D3dCommands().Command(D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, D3DHAL_DP2STARTVERTEX{3}, shorts),
+         passed, true);
     std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST> flagged;
     for (size_t i = 0; i < shorts.size(); i += 3) flagged.push_back({shorts[i], shorts[i + 1], shorts[i + 2], 0x700});
     old("indices with flags", D3DDP2OP_INDEXEDTRIANGLELIST, triangles, fan, flagged);
-    if (triangles < 100) old("fan in the stream", D3DDP2OP_TRIANGLEFAN_IMM, triangles, fan, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, fan);
+    if (triangles < 100)
+      old("fan in the stream", D3DDP2OP_TRIANGLEFAN_IMM, triangles, fan, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, fan);
     host::D3dVertices buffered = {.buffer = Buffer(list).get(), .count = uint32_t(list.size()), .format = kFormat};
     commands.Clear();
     look("old list in a buffer", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
     commands.Clear();
-    commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, 1, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, std::vector<Vertex>(3));  // nothing is seen of it
-    look("old list behind a fan in the stream", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
+    commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, 1, D3DHAL_DP2TRIANGLEFAN_IMM{~0u},
+                     std::vector<Vertex>(3));  // nothing is seen of it
+    look("old list behind a fan in the stream", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered,
+         true);
 
     for (auto& context : contexts) context.reset();
     buffers.clear();
@@ -206,15 +231,21 @@ TEST_F(Direct3dVertexSources, LeadToOnePicture) {
 // Triangles of one colour, drawn as their edges: where these have flags, the driver draws them one by one.
 TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
   Start();
-  const std::vector<Vertex> corners = {{20, 20, 0.5f, 1, 0xFFFF0000, 0, 0, 0}, {100, 30, 0.5f, 1, 0xFF00FF00, 0, 0, 0}, {40, 110, 0.5f, 1, 0xFF0000FF, 0, 0, 0}};
+  const std::vector<Vertex> corners = {{20, 20, 0.5f, 1, 0xFFFF0000, 0, 0, 0},
+                                       {100, 30, 0.5f, 1, 0xFF00FF00, 0, 0, 0},
+                                       {40, 110, 0.5f, 1, 0xFF0000FF, 0, 0, 0}};
   const Surface target = Target(kSide, kSide);
   ASSERT_TRUE(target);
   std::vector<uint32_t> expected;
   const auto look = [&](host::Runtime runtime, const host::D3dCommands& draw, const host::D3dVertices& vertices) {
     host::D3dContext context(*directDraw, *target, nullptr, runtime);
     host::D3dCommands commands = plain::InitialStates(runtime);
-    commands.Render(D3DRS_FILLMODE, D3DFILL_WIREFRAME).Render(D3DRS_SHADEMODE, D3DSHADE_FLAT).Viewport(0, 0, kSide, kSide);
-    commands.Clear(D3DCLEAR_TARGET, 0).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    commands.Render(D3DRS_FILLMODE, D3DFILL_WIREFRAME)
+        .Render(D3DRS_SHADEMODE, D3DSHADE_FLAT)
+        .Viewport(0, 0, kSide, kSide);
+    commands.Clear(D3DCLEAR_TARGET, 0)
+        .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     if (runtime == host::Runtime::Nine) commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat});
     ASSERT_EQ(context.Send(commands), DD_OK);
     ASSERT_EQ(context.Send(draw, vertices), DD_OK);
@@ -224,10 +255,14 @@ TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
     EXPECT_TRUE(pixels == expected);
   };
   host::D3dCommands plain, fan, flagged;
-  for (host::D3dCommands* draw : {&plain, &fan}) draw->Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
-  look(host::Runtime::Nine, plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLEFAN, 0, 1}), Own(corners));
+  for (host::D3dCommands* draw : {&plain, &fan})
+    draw->Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+  look(host::Runtime::Nine, plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLEFAN, 0, 1}),
+       Own(corners));
   look(host::Runtime::Nine, fan.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, 7, 1}), Own(corners));
-  look(host::Runtime::Seven, flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}), Own(corners));
+  look(host::Runtime::Seven,
+       flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}),
+       Own(corners));
   // The engine itself reads those in a buffer, also right after the driver has.
   host::D3dCommands both;
   both.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x100}});
@@ -236,27 +271,33 @@ TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
   buffers.clear();
 }
 
-// Two streams read one buffer, the second from behind the places; or all vertices have the colour of a stream without a stride.
+// Two streams read one buffer, the second from behind the places; or all vertices have the colour of a stream without a
+// stride.
 TEST_F(Direct3dVertexSources, LeadToTheLastByteOfABuffer) {
   Start();
   {
     struct Corner { float x, y, z, w; DWORD colour, second[3]; };
     constexpr DWORD kColour = 0xFF123456;
-    const std::vector<Corner> corners = {{0, 0, 0.5f, 1, kColour, {}}, {20, 0, 0.5f, 1, kColour, {}}, {0, 20, 0.5f, 1, kColour, {}}};
-    const std::vector<D3DVERTEXELEMENT9> elements = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0}, {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+    const std::vector<Corner> corners = {
+        {0, 0, 0.5f, 1, kColour, {}}, {20, 0, 0.5f, 1, kColour, {}}, {0, 20, 0.5f, 1, kColour, {}}};
+    const std::vector<D3DVERTEXELEMENT9> elements = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
+                                                     {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
     const Surface target = Target(8, 8);
     ASSERT_TRUE(target);
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
     states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE);
-    states.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{1, 2}, elements).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{1});
+    states.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{1, 2}, elements)
+        .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{1});
     ASSERT_EQ(context.Send(states), DD_OK);
     for (const bool isSystem : {false, true})
       for (const DWORD stride : {DWORD{sizeof(Corner)}, DWORD{0}}) {
         SCOPED_TRACE(testing::Message() << "system " << isSystem << ", stride " << stride);
-        const auto places = Buffer(corners, false, isSystem), colours = stride ? places : Buffer(std::vector<DWORD>{kColour}, false, isSystem);
+        const auto places = Buffer(corners, false, isSystem),
+                   colours = stride ? places : Buffer(std::vector<DWORD>{kColour}, false, isSystem);
         host::D3dCommands draw;
-        draw.Clear(D3DCLEAR_TARGET, 0).Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, places->Handle(), 0, sizeof(Corner)});
+        draw.Clear(D3DCLEAR_TARGET, 0)
+            .Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, places->Handle(), 0, sizeof(Corner)});
         draw.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{1, colours->Handle(), stride ? 16u : 0, stride});
         draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
         EXPECT_EQ(context.Send(draw), DD_OK);

@@ -7,7 +7,8 @@
 namespace {
 
 constexpr DWORD kSystem = DDSCAPS_SYSTEMMEMORY, kLocal = DDSCAPS_LOCALVIDMEM, kNonLocal = DDSCAPS_NONLOCALVIDMEM;
-const DDPIXELFORMAT k8888 = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), k565 = host::RgbFormat(16, 0xF800, 0x7E0, 0x1F);
+const DDPIXELFORMAT k8888 = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+                    k565 = host::RgbFormat(16, 0xF800, 0x7E0, 0x1F);
 
 struct Level {
   uint32_t width, height;
@@ -46,7 +47,8 @@ void CopyLevel(Level& to, const Level& from, RECTL r, POINTL at) {
     for (LONG x = r.left; x < r.right; ++x) {
       const LONG toX = x - r.left + at.x, toY = y - r.top + at.y;
       const auto isIn = [](const Level& level, LONG column, LONG row) {
-        return column >= 0 && row >= 0 && column < static_cast<LONG>(level.width) && row < static_cast<LONG>(level.height);
+        return column >= 0 && row >= 0 && column < static_cast<LONG>(level.width) &&
+               row < static_cast<LONG>(level.height);
       };
       if (isIn(from, x, y) && isIn(to, toX, toY)) to.pixels[toY * to.width + toX] = from.pixels[y * from.width + x];
     }
@@ -80,9 +82,11 @@ TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
             for (const uint32_t shorter : {0, 2}) {
               // What lies outside of the board's memory on both sides, the runtime copies.
               if (source != kLocal && destination != kLocal && source + destination != kSystem + kNonLocal) continue;
-              SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << format.dwRGBBitCount << ' ' << source << "->" << destination);
+              SCOPED_TRACE(testing::Message()
+                           << std::hex << chip << ' ' << format.dwRGBBitCount << ' ' << source << "->" << destination);
               const DWORD caps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX;
-              Texture from(application, {.width = 64, .height = 32, .format = format, .caps = caps | source, .levels = 7}, random);
+              Texture from(application,
+                           {.width = 64, .height = 32, .format = format, .caps = caps | source, .levels = 7}, random);
               Texture to(application, {.width = 64u >> shorter, .height = 32u >> shorter, .format = format,
                                        .caps = caps | destination, .levels = 7 - shorter}, random);
               ASSERT_TRUE(from && to);
@@ -101,7 +105,8 @@ TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
                 EXPECT_TRUE(SurfaceViewTexBlt(View(to.At(0)), View(from.At(0)), r, point));
               }
               const std::vector<Level> levels = to.Read();
-              for (size_t i = 0; i < levels.size(); ++i) EXPECT_EQ(levels[i].pixels, expected[i].pixels) << "level " << i;
+              for (size_t i = 0; i < levels.size(); ++i)
+                EXPECT_EQ(levels[i].pixels, expected[i].pixels) << "level " << i;
             }
     }
     process.End();
@@ -122,8 +127,11 @@ TEST_F(ViewCopies, MoveCompressedTextures) {
         for (const DWORD place : {kLocal, kNonLocal}) {
           SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << code << ' ' << place);
           const auto create = [&](DWORD where) {
-            return application.Create({.width = 64, .height = 32, .format = host::CodedFormat(code),
-                                       .caps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX | where, .levels = 7});
+            return application.Create({.width = 64,
+                                       .height = 32,
+                                       .format = host::CodedFormat(code),
+                                       .caps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX | where,
+                                       .levels = 7});
           };
           const auto from = create(kSystem), between = create(place), back = create(kSystem);
           ASSERT_TRUE(from && between && back);
@@ -132,7 +140,9 @@ TEST_F(ViewCopies, MoveCompressedTextures) {
             const SIZEL size = level.Size();
             return (size.cx + 3) / 4 * ((size.cy + 3) / 4) * blockBytes;
           };
-          const auto levelOf = [](host::DrawSurface& top, uint32_t i) -> host::DrawSurface& { return i ? top.Back(i - 1) : top; };
+          const auto levelOf = [](host::DrawSurface& top, uint32_t i) -> host::DrawSurface& {
+            return i ? top.Back(i - 1) : top;
+          };
           // Some runtimes tell the sizes of whole blocks.
           for (const auto& texture : {from, back}) {
             for (uint32_t i = 0; i < 7; ++i) {
@@ -145,7 +155,8 @@ TEST_F(ViewCopies, MoveCompressedTextures) {
           for (uint32_t i = 0; i < 7; ++i) {
             host::DrawSurface::Pixels pixels;
             ASSERT_EQ(levelOf(*from, i).Lock(pixels), DD_OK);
-            for (uint32_t at = 0; at < bytesOf(levelOf(*from, i)); ++at) pixels.data[at] = static_cast<uint8_t>(random());
+            for (uint32_t at = 0; at < bytesOf(levelOf(*from, i)); ++at)
+              pixels.data[at] = static_cast<uint8_t>(random());
             levelOf(*from, i).Unlock();
           }
           {
@@ -194,7 +205,8 @@ TEST_F(ViewCopies, StretchPictures) {
       const Level source = from.Read()[0];
       for (LONG y = test.expected.top; y < test.expected.bottom; ++y)
         for (LONG x = test.expected.left; x < test.expected.right; ++x)  // twice as large
-          expected.pixels[y * 64 + x] = source.pixels[(test.from.top + (y - test.to.top) / 2) * 32 + test.from.left + (x - test.to.left) / 2];
+          expected.pixels[y * 64 + x] =
+              source.pixels[(test.from.top + (y - test.to.top) / 2) * 32 + test.from.left + (x - test.to.left) / 2];
       {
         host::InProcess in(process);
         CDevLockGuard lock(Adapter());
@@ -257,7 +269,8 @@ TEST_F(ViewCopies, MoveBoxesOfVolumes) {
         constexpr uint32_t n = Volume::kSide;
         for (uint32_t z = 1; z < 9; ++z)
           for (uint32_t y = 3; y < 16; ++y)
-            for (uint32_t x = 2; x < 12; ++x) expected[((z + 3) * n + y - 3) * n + x + 3] = from.texels[(z * n + y) * n + x];
+            for (uint32_t x = 2; x < 12; ++x)
+              expected[((z + 3) * n + y - 3) * n + x + 3] = from.texels[(z * n + y) * n + x];
         between.Move(false);
         back.Move(false);
         EXPECT_EQ(between.texels, expected);

@@ -46,7 +46,8 @@ class Layout {
     if (state.pointSizeInVertex) Add(D3DDECLTYPE_FLOAT1, D3DDECLUSAGE_PSIZE);
     Add(D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_COLOR);
     Add(D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_COLOR, 1);
-    for (uint32_t i = 0; i < state.stages.size(); ++i) Add(floats(state.stages[i].coordinates), D3DDECLUSAGE_TEXCOORD, i);
+    for (uint32_t i = 0; i < state.stages.size(); ++i)
+      Add(floats(state.stages[i].coordinates), D3DDECLUSAGE_TEXCOORD, i);
   }
 
   std::vector<uint32_t> Data(const composed::Triangle& triangle) const {
@@ -107,7 +108,8 @@ class Context {
   void Set(const State& state, const Layout& layout);
   BOOL Validate() {
     if (!pipeline_->PipeStateValidate()) return FALSE;
-    in_.dirty = in_.matricesDirty = in_.worldDirty = fog_.changes = stages_.changes = stages_.stageChanges = depth_.dirty = 0;
+    in_.dirty = in_.matricesDirty = in_.worldDirty = fog_.changes = stages_.changes = stages_.stageChanges =
+        depth_.dirty = 0;
     return TRUE;
   }
   // From vertices that lie one behind the other.
@@ -200,7 +202,8 @@ void Context::SetVertexState(const State& state) {
 
   Put(&in_.view, MatrixOf(state.view), &in_.matricesDirty, kMatrixView);
   Put(&in_.projection, MatrixOf(state.projection), &in_.matricesDirty, kMatrixProjection);
-  for (uint32_t i = 0; i < state.world.size(); ++i) Put(&in_.world[i], MatrixOf(state.world[i]), &in_.worldDirty, 1u << i);
+  for (uint32_t i = 0; i < state.world.size(); ++i)
+    Put(&in_.world[i], MatrixOf(state.world[i]), &in_.worldDirty, 1u << i);
   if (in_.worldDirty) in_.dirty |= kVertexWorld;
 
   const auto& port = state.viewport;
@@ -251,7 +254,8 @@ void Context::SetLights(const State& state) {
   material.specular.w = from.power;
   Put(&in_.material, material, &in_.dirty, kVertexMaterial);
   const Vec4 colours[] = {material.diffuse, material.ambient, material.specular, material.emissive};
-  for (uint32_t i = 0; i < kConstsOfMaterial; ++i) ShaderConstSet(&constants_->fixedFunction, kConstMaterial + i, colours[i]);
+  for (uint32_t i = 0; i < kConstsOfMaterial; ++i)
+    ShaderConstSet(&constants_->fixedFunction, kConstMaterial + i, colours[i]);
   Put(&in_.ambient, VecOf(state.ambient), &in_.dirty, kVertexAmbient);
 }
 
@@ -481,7 +485,8 @@ struct AnyVertex {
   std::vector<D3DVERTEXELEMENT9> elements;
 };
 
-// Between draws without one. The shader's own results are compared elsewhere: here it is inputs and constants that count.
+// Between draws without one. The shader's own results are compared elsewhere: here it is inputs and constants that
+// count.
 TEST_F(PipelineState, ShadersFindTheirInputsAndConstants) {
   constexpr uint32_t kRounds = 60;
   Context context(session.Pdev());

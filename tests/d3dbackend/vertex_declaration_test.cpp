@@ -101,9 +101,14 @@ TEST(VertexDeclaration, Elements) {
     Elements elements;
     const char* places;
   } cases[] = {
-      {{position, {3, 8, D3DDECLTYPE_SHORT2, 0, D3DDECLUSAGE_TEXCOORD, 7}, {0xFF, 0, 17, 0, 0, 0}, {200, 0, 0, 0, 0, 0}},
+      {{position,
+        {3, 8, D3DDECLTYPE_SHORT2, 0, D3DDECLUSAGE_TEXCOORD, 7},
+        {0xFF, 0, 17, 0, 0, 0},
+        {200, 0, 0, 0, 0, 0}},
        "0@0:0x3 23@3:2x1"},
-      {{position, {0, 12, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_NORMAL, 2}, {0, 24, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_TANGENT, 0}},
+      {{position,
+        {0, 12, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_NORMAL, 2},
+        {0, 24, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_TANGENT, 0}},
        "0@0:0x3"},
       {{position, {200, 0, 0, 0, D3DDECLUSAGE_NORMAL, 0}}, nullptr},
       {{position, {0, 0, 0, 0, 255, 0}}, nullptr},
@@ -137,7 +142,8 @@ TEST(VertexDeclaration, AnythingElse) {
     } else {
       std::vector<D3DVERTEXELEMENT9> elements(random() % 70);
       for (D3DVERTEXELEMENT9& element : elements)
-        element = {uint16_t(random() % 9), uint16_t(random() % 1100), uint8_t(random() % 8), 0, uint8_t(random() % 14), uint8_t(random())};
+        element = {uint16_t(random() % 9), uint16_t(random() % 1100), uint8_t(random() % 8), 0,
+                   uint8_t(random() % 14), uint8_t(random())};
       result = declaration.VertexDeclParseDx9(elements.data(), elements.size());
     }
     if (result) continue;
@@ -147,7 +153,8 @@ TEST(VertexDeclaration, AnythingElse) {
       if (declaration.Slot(slot).isUsed) list.VertexDeclSortElement(declaration.Slot(slot));
     ASSERT_LE(list.Count(), kMostInputs);
     for (uint32_t k = 1; k < list.Count(); ++k)
-      ASSERT_LE(list.Words()[k - 1].stream << 8 | list.Words()[k - 1].offset, list.Words()[k].stream << 8 | list.Words()[k].offset);
+      ASSERT_LE(list.Words()[k - 1].stream << 8 | list.Words()[k - 1].offset,
+                list.Words()[k].stream << 8 | list.Words()[k].offset);
   }
 }
 

@@ -108,13 +108,14 @@ class Caller {
       const DDPIXELFORMAT& format = surface->global.ddpfSurface;
       const uint32_t counts = format.dwRGBBitCount == 32 && !format.dwRGBAlphaBitMask ? 0xFFFFFF : ~0u;
       const SurfaceLayout& layout = object->layouts[kUsageMemory];
-      const std::vector<uint32_t> pixels = session_.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth},
-                                                                     0, 0, expected->width, expected->height);
+      const std::vector<uint32_t> pixels = session_.board.ReadPixels(
+          {layout.placement, layout.widthFormat, layout.heightDepth}, 0, 0, expected->width, expected->height);
       for (size_t i = 0; i < pixels.size(); ++i) {
         if (!expected->known[i]) continue;
-        ASSERT_EQ(pixels[i] & counts, expected->pixels[i] & counts) << i % expected->width << ", " << i / expected->width << ", caps " << std::hex
-                                                  << surface->local.ddsCaps.dwCaps << ", " << std::dec
-                                                  << surface->global.ddpfSurface.dwRGBBitCount << " bits";
+        ASSERT_EQ(pixels[i] & counts, expected->pixels[i] & counts)
+            << i % expected->width << ", " << i / expected->width << ", caps " << std::hex
+            << surface->local.ddsCaps.dwCaps << ", " << std::dec << surface->global.ddpfSurface.dwRGBBitCount
+            << " bits";
       }
       expected->pixels = pixels;
       expected->Mark(expected->All(), true);
@@ -137,17 +138,22 @@ class Caller {
   uint32_t Any(uint32_t below) { return random_() % below; }
   template <class Value, size_t count>
   Value AnyOf(const Value (&values)[count]) { return values[Any(count)]; }
-  DWORD AnyBits(std::initializer_list<DWORD> likely) { return Any(10) ? likely.begin()[Any(likely.size())] : random_(); }
+  DWORD AnyBits(std::initializer_list<DWORD> likely) {
+    return Any(10) ? likely.begin()[Any(likely.size())] : random_();
+  }
 
   // What lies outside of the board's memory is locked by way of a copy.
-  static bool HasCopy(const Surface& surface) { return surface.locks && surface.local.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM; }
+  static bool HasCopy(const Surface& surface) {
+    return surface.locks && surface.local.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM;
+  }
 
   Surface& AnySurface() {
     while (surfaces_.empty()) Create();
     return *surfaces_[Any(surfaces_.size())];
   }
   LONG AnySide(LONG size) {
-    const LONG kSides[] = {LONG_MIN, LONG_MIN + 1, -0x4000, -1, 0, 1, size - 1, size, size + 1, 0x3FFF, 0x4000, 0x10000, LONG_MAX - 1, LONG_MAX};
+    const LONG kSides[] = {LONG_MIN, LONG_MIN + 1, -0x4000, -1,           0,       1, size - 1, size, size + 1,
+                           0x3FFF,   0x4000,       0x10000, LONG_MAX - 1, LONG_MAX};
     return AnyOf(kSides);
   }
   RECTL AnyRect(const Surface& surface) {
@@ -179,25 +185,55 @@ class Caller {
   void Create() {
     if (surfaces_.size() > 24) Drop(Any(surfaces_.size()));
     if (!Any(8)) return CreateInProcess();
-    static constexpr DDPIXELFORMAT kFormats[] = {
-        kTrueColour, kTrueColour, kTrueColour, kTrueColour, k565, k565, kGrey, Rgb(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
-        Coded(FourCC("YUY2")), Coded(FourCC("YV12")), Coded(FourCC("NV12")), Coded(FourCC("DXT1")), Coded(FourCC("DXT5")),
-        Depth(16, 0xFFFF), Rgb(24, 0xFF0000, 0xFF00, 0xFF), Rgb(32, 0xFFFFFFFF, 0xFFFFFFFF, 0), Rgb(7, 1, 2, 3), Rgb(0, 0, 0, 0),
-        Coded(FourCC("?!?!")), Coded(0), Depth(32, 0)};
-    static constexpr DWORD kKinds[] = {DDSCAPS_OFFSCREENPLAIN, DDSCAPS_OFFSCREENPLAIN, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE,
-                                       DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM, DDSCAPS_TEXTURE, DDSCAPS_PRIMARYSURFACE,
-                                       DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX, DDSCAPS_ZBUFFER,
-                                       DDSCAPS_OVERLAY, DDSCAPS_FLIP | DDSCAPS_COMPLEX, 0};
+    static constexpr DDPIXELFORMAT kFormats[] = {kTrueColour,
+                                                 kTrueColour,
+                                                 kTrueColour,
+                                                 kTrueColour,
+                                                 k565,
+                                                 k565,
+                                                 kGrey,
+                                                 Rgb(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+                                                 Coded(FourCC("YUY2")),
+                                                 Coded(FourCC("YV12")),
+                                                 Coded(FourCC("NV12")),
+                                                 Coded(FourCC("DXT1")),
+                                                 Coded(FourCC("DXT5")),
+                                                 Depth(16, 0xFFFF),
+                                                 Rgb(24, 0xFF0000, 0xFF00, 0xFF),
+                                                 Rgb(32, 0xFFFFFFFF, 0xFFFFFFFF, 0),
+                                                 Rgb(7, 1, 2, 3),
+                                                 Rgb(0, 0, 0, 0),
+                                                 Coded(FourCC("?!?!")),
+                                                 Coded(0),
+                                                 Depth(32, 0)};
+    static constexpr DWORD kKinds[] = {DDSCAPS_OFFSCREENPLAIN,
+                                       DDSCAPS_OFFSCREENPLAIN,
+                                       DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE,
+                                       DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM,
+                                       DDSCAPS_TEXTURE,
+                                       DDSCAPS_PRIMARYSURFACE,
+                                       DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX,
+                                       DDSCAPS_ZBUFFER,
+                                       DDSCAPS_OVERLAY,
+                                       DDSCAPS_FLIP | DDSCAPS_COMPLEX,
+                                       0};
     const bool isChain = !Any(3);
     DDPIXELFORMAT format = isChain || !Any(4) ? device_.HalInfo().vmiData.ddpfDisplay : AnyOf(kFormats);
     if (!Any(20)) (&format.dwFlags)[Any(7)] = random_();
     DWORD caps = (isChain ? DDSCAPS_FLIP | DDSCAPS_COMPLEX : AnyOf(kKinds)) | DDSCAPS_VIDEOMEMORY;
     if (!Any(20)) caps ^= 1u << Any(32);
-    static constexpr DWORD kSides[] = {0, 1, 3, 64, 100, 2048, 2049, 4065, 8161, 0x3FFF, 0x4000, 0xFFFF, 0x10000, 0x7FFFFFFF, 0xFFFFFFFF};
+    static constexpr DWORD kSides[] = {0,    1,      3,      64,     100,     2048,       2049,      4065,
+                                       8161, 0x3FFF, 0x4000, 0xFFFF, 0x10000, 0x7FFFFFFF, 0xFFFFFFFF};
     const bool isOdd = !Any(12);
     const bool isScreens = caps & (DDSCAPS_FLIP | DDSCAPS_PRIMARYSURFACE);
-    DWORD width = isOdd ? AnyOf(kSides) : isScreens ? width_ : 1 + Any(70), height = isOdd ? AnyOf(kSides) : isScreens ? height_ : 1 + Any(50);
-    const DWORD caps2 = Any(10) ? 0 : AnyBits({DDSCAPS2_CUBEMAP, DDSCAPS2_VOLUME, DDSCAPS2_HINTDYNAMIC, DDSCAPS2_NOTUSERLOCKABLE});
+    DWORD width = isOdd       ? AnyOf(kSides)
+                  : isScreens ? width_
+                              : 1 + Any(70),
+          height = isOdd       ? AnyOf(kSides)
+                   : isScreens ? height_
+                               : 1 + Any(50);
+    const DWORD caps2 =
+        Any(10) ? 0 : AnyBits({DDSCAPS2_CUBEMAP, DDSCAPS2_VOLUME, DDSCAPS2_HINTDYNAMIC, DDSCAPS2_NOTUSERLOCKABLE});
 
     DDSURFACEDESC description = {};
     description.dwSize = sizeof(description);
@@ -217,7 +253,8 @@ class Caller {
     std::vector<Surface*> made;
     for (DWORD i = 0; i < count; ++i) {
       Surface& surface = Add(width, height, format, caps);
-      if (isChain) surface.local.ddsCaps.dwCaps |= i ? DDSCAPS_BACKBUFFER : DDSCAPS_FRONTBUFFER | DDSCAPS_PRIMARYSURFACE * Any(2);
+      if (isChain)
+        surface.local.ddsCaps.dwCaps |= i ? DDSCAPS_BACKBUFFER : DDSCAPS_FRONTBUFFER | DDSCAPS_PRIMARYSURFACE * Any(2);
       if (isChain) surface.local.ddsCaps.dwCaps |= DDSCAPS_3DDEVICE * Any(2);
       surface.more.ddsCapsEx = {caps2, Any(30) ? 0 : static_cast<DWORD>(random_()), Any(5)};
       surface.more.dwMipMapCount = Any(30) ? 1 : random_();
@@ -253,8 +290,9 @@ class Caller {
       if (!object) continue;
       const uint32_t bits = object->bitsPerPixel;
       surface->mask = bits >= 32 ? ~0u : (1u << bits) - 1;
-      const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !object->container && !caps2 &&
-                           object->format->formatClass == kFormatRgb && (bits == 8 || bits == 16 || bits == 32);
+      const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) &&
+                           !object->container && !caps2 && object->format->formatClass == kFormatRgb &&
+                           (bits == 8 || bits == 16 || bits == 32);
       const bool isPrimary = object->surfaceFlags & kSurfaceShowsDesktop;
       surface->isWindow = isPrimary && (!isPlain || LONG(object->width) != width_ || LONG(object->height) != height_);
       if (!isPlain || surface->isWindow || object->width > 200 || object->height > 200) continue;
@@ -367,7 +405,8 @@ class Caller {
       return false;
     }
     EXPECT_TRUE(IsInside(request.rDest, target.global.wWidth, target.global.wHeight));
-    if (const DD_SURFACE_LOCAL* source = request.lpDDSrcSurface; source && !(request.dwFlags & (DDBLT_COLORFILL | DDBLT_DEPTHFILL))) {
+    if (const DD_SURFACE_LOCAL* source = request.lpDDSrcSurface;
+        source && !(request.dwFlags & (DDBLT_COLORFILL | DDBLT_DEPTHFILL))) {
       EXPECT_TRUE(IsInside(request.rSrc, source->lpGbl->wWidth, source->lpGbl->wHeight));
     }
     ++drawn_;
@@ -400,16 +439,18 @@ class Caller {
         request.rSrc.bottom += by;
       }
     }
-    request.dwFlags = DDBLT_ROP | AnyBits({0, 0, 0, DDBLT_KEYSRC, DDBLT_KEYSRCOVERRIDE, DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION});
+    request.dwFlags = DDBLT_ROP | AnyBits({0, 0, 0, DDBLT_KEYSRC, DDBLT_KEYSRCOVERRIDE,
+                                           DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION});
     request.bltFX.ddckSrcColorkey = {Any(4), Any(4)};
     const std::shared_ptr<Expected> image =
         request.lpDDSrcSurface == &source.local && !HasCopy(source) && !source.isMixed ? source.expected : nullptr;
     if (!Draw(request, target)) return;
     const RECTL& to = request.rDest;
-    const bool isPlain = request.lpDDSrcSurface && image && to.right - to.left == from.right - from.left &&
-                         to.bottom - to.top == from.bottom - from.top &&
-                         !(request.dwFlags & (DDBLT_KEYSRC | DDBLT_KEYSRCOVERRIDE | DDBLT_COLORFILL | DDBLT_DEPTHFILL)) &&
-                         !__builtin_memcmp(&source.global.ddpfSurface, &target.global.ddpfSurface, sizeof(DDPIXELFORMAT));
+    const bool isPlain =
+        request.lpDDSrcSurface && image && to.right - to.left == from.right - from.left &&
+        to.bottom - to.top == from.bottom - from.top &&
+        !(request.dwFlags & (DDBLT_KEYSRC | DDBLT_KEYSRCOVERRIDE | DDBLT_COLORFILL | DDBLT_DEPTHFILL)) &&
+        !__builtin_memcmp(&source.global.ddpfSurface, &target.global.ddpfSurface, sizeof(DDPIXELFORMAT));
     if (!isPlain) return target.expected->Mark(to, false);
     const Expected before = *image;
     const auto at = [&](LONG x, LONG y) { return (y - to.top + from.top) * before.width + x - to.left + from.left; };

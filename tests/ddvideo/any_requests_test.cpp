@@ -1,5 +1,5 @@
-// Whatever the driver is asked, in whatever order: it answers as it may, draws where it was told, and holds nothing that
-// went. On all kinds of desktops.
+// Whatever the driver is asked, in whatever order: it answers as it may, draws where it was told, and holds nothing
+// that went. On all kinds of desktops.
 #include "driver/display/configs/config_manager.h"
 #include "tests/ddvideo/any_caller.h"
 #include "tests/random.h"
@@ -46,7 +46,9 @@ void CallOn(const Desktop& desktop, uint32_t calls) {
   if (desktop.hasSecondOutput) {
     profile.miniport.outputs = 2;
     profile.miniport.features = kFeatureMirror;
-    profile.miniport.parameters = {{kParameterDefaultWidth, kWidth}, {kParameterDefaultHeight, kHeight}, {kParameterDefaultBits, 32},
+    profile.miniport.parameters = {{kParameterDefaultWidth, kWidth},
+                                   {kParameterDefaultHeight, kHeight},
+                                   {kParameterDefaultBits, 32},
                                    {kParameterMirrorMayAttach, 1}};
   }
   Session session(profile);
@@ -96,29 +98,31 @@ void CallOn(const Desktop& desktop, uint32_t calls) {
 }
 
 TEST(AnyRequests, ChangeOnlyTheirTargets) {
-  static constexpr Desktop kDesktops[] = {{"plain"},
-                                          {"plain", 16, {}, true},
-                                          {"plain", 8},
-                                          {"turned by a quarter", 32, {kSurfaceTurned, 1}},
-                                          {"turned by half, at once", 16, {kSurfaceTurned, 2}, true},
-                                          {"mirrored", 8, {kSurfaceMirrored}},
-                                          {"doubled", 32, {kSurfaceDoubled}},
-                                          {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
-                                          {"with films on a second output", 32, {}, false, true},
-                                          {"with films on a second output", 16, {}, true, true},
-                                          {"seen on a second output", 32, {}, false, false, false, true},
-                                          {"seen on a second output", 16, {}, true, false, false, true},
-                                          {"seen on a second output", 8, {}, false, false, false, true},
-                                          {"ten bits for applications", 32, {}, false, false, true},
-                                          {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, false, true},
-                                          {"grey", 32, {kSurfaceDeeper, 0, 2}},
-                                          {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
+  static constexpr Desktop kDesktops[] = {
+      {"plain"},
+      {"plain", 16, {}, true},
+      {"plain", 8},
+      {"turned by a quarter", 32, {kSurfaceTurned, 1}},
+      {"turned by half, at once", 16, {kSurfaceTurned, 2}, true},
+      {"mirrored", 8, {kSurfaceMirrored}},
+      {"doubled", 32, {kSurfaceDoubled}},
+      {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
+      {"with films on a second output", 32, {}, false, true},
+      {"with films on a second output", 16, {}, true, true},
+      {"seen on a second output", 32, {}, false, false, false, true},
+      {"seen on a second output", 16, {}, true, false, false, true},
+      {"seen on a second output", 8, {}, false, false, false, true},
+      {"ten bits for applications", 32, {}, false, false, true},
+      {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, false, true},
+      {"grey", 32, {kSurfaceDeeper, 0, 2}},
+      {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
   const uint32_t calls = Given("CALLS", 4000);
   for (const Desktop& desktop : kDesktops)
     if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops));
 }
 
-// A full-screen application: the desktop's memory is one of its buffers, and nobody else draws there. Each frame has one colour, and later ones have higher numbers.
+// A full-screen application: the desktop's memory is one of its buffers, and nobody else draws there. Each frame has
+// one colour, and later ones have higher numbers.
 struct Game {
   explicit Game(host::Display& display)
       : directDraw(display, process), screen(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2})) {}
@@ -136,7 +140,8 @@ struct Game {
   uint32_t frame = 0, flips = 0, last = 0;
 };
 
-// A desktop that is drawn on, its pointer, and an application that comes, asks for anything, and ends in the midst of it.
+// A desktop that is drawn on, its pointer, and an application that comes, asks for anything, and ends in the midst of
+// it.
 class BusyHead {
  public:
   BusyHead(Session& session, uint32_t head, uint32_t seed, bool isDeep)
@@ -271,8 +276,8 @@ class BusyHead {
     host::Bitmap mask(width, 2 * height, BMF_1BPP), colours(width, height, BMF_32BPP);
     for (host::Bitmap* each : {&mask, &colours})
       for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = random_();
-    session_.driver->DrvSetPointerShape(desktop, mask.Object(), Any(2) ? colours.Object() : nullptr, nullptr, Any(width), Any(height),
-                                        at.x, at.y, nullptr, Any(2) ? SPS_ALPHA : 0);
+    session_.driver->DrvSetPointerShape(desktop, mask.Object(), Any(2) ? colours.Object() : nullptr, nullptr,
+                                        Any(width), Any(height), at.x, at.y, nullptr, Any(2) ? SPS_ALPHA : 0);
   }
   void ChangeColours() {
     GammaRamp256 ramp;
@@ -312,7 +317,9 @@ TEST(AnyRequests, MixWithEverythingElse) {
   const uint32_t steps = Given("CALLS", 300), seed = 1 + Given("SEED");
   std::mt19937 random(seed);
   const auto any = [&](uint32_t below) { return random() % below; };
-  host::BoardProfile profile = any(4) ? host::PlainProfile(2) : any(2) ? host::LocalRingsProfile(2) : host::EnginePagesProfile(2);
+  host::BoardProfile profile = any(4)   ? host::PlainProfile(2)
+                               : any(2) ? host::LocalRingsProfile(2)
+                                        : host::EnginePagesProfile(2);
   profile.board.atOnce = !any(5);
   if (any(2)) profile.board.localBytes = profile.board.secondBytes = 32u << 20;
   profile.miniport.modes = {{96, 40, 60}, {160, 100, 60}};

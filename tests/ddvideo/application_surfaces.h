@@ -8,7 +8,8 @@
 #include "platform/ddraw.h"
 
 constexpr DDPIXELFORMAT Rgb(DWORD bits, DWORD red, DWORD green, DWORD blue, DWORD alpha = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_RGB | (alpha ? DDPF_ALPHAPIXELS : 0u), 0, {bits}, {red}, {green}, {blue}, {alpha}};
+  return {
+      sizeof(DDPIXELFORMAT), DDPF_RGB | (alpha ? DDPF_ALPHAPIXELS : 0u), 0, {bits}, {red}, {green}, {blue}, {alpha}};
 }
 constexpr DDPIXELFORMAT Coded(DWORD code, DWORD flags = DDPF_FOURCC) {
   return {sizeof(DDPIXELFORMAT), flags, code, {}, {}, {}, {}, {}};
@@ -28,7 +29,8 @@ struct ApplicationSurfaces {
   ApplicationSurfaces(const ApplicationSurfaces&) = delete;
   ApplicationSurfaces& operator=(const ApplicationSurfaces&) = delete;
 
-  Surface& Add(uint32_t width, uint32_t height, const DDPIXELFORMAT& format, DWORD caps, DWORD caps2 = 0, uint32_t depth = 0) {
+  Surface& Add(uint32_t width, uint32_t height, const DDPIXELFORMAT& format, DWORD caps, DWORD caps2 = 0,
+               uint32_t depth = 0) {
     Surface& surface = surfaces.emplace_back();
     surface.local.lpGbl = &surface.global;
     surface.local.lpSurfMore = &surface.more;

@@ -30,7 +30,8 @@ class Applications : public testing::Test {
 
 // All of them live at the same time, and each keeps its own pixels.
 TEST_F(Applications, KeepPixelsInEveryAnnouncedFormat) {
-  const host::BoardProfile kProfiles[] = {host::PlainProfile(), host::PlainProfile(1, 0x0401), host::EnginePagesProfile()};
+  const host::BoardProfile kProfiles[] = {host::PlainProfile(), host::PlainProfile(1, 0x0401),
+                                          host::EnginePagesProfile()};
   for (const host::BoardProfile& profile : kProfiles) {
     const uint32_t chip = profile.board.chipWord;
     Start(profile);
@@ -46,8 +47,8 @@ TEST_F(Applications, KeepPixelsInEveryAnnouncedFormat) {
       std::mt19937 random(3 + Given("SEED"));
       const host::DirectDrawDevice& device = *Display().DrawDevice();
       const auto make = [&](const host::SurfaceWish& wish) {
-        SCOPED_TRACE(testing::Message() << "format " << wish.format->dwFourCC << ", " << wish.format->dwRGBBitCount << " bits, caps " << std::hex
-                                        << wish.caps << ", chip " << chip);
+        SCOPED_TRACE(testing::Message() << "format " << wish.format->dwFourCC << ", " << wish.format->dwRGBBitCount
+                                        << " bits, caps " << std::hex << wish.caps << ", chip " << chip);
         HRESULT why;
         Image image = {directDraw.Create(wish, &why), {}};
         if (!image.surface) {
@@ -69,7 +70,8 @@ TEST_F(Applications, KeepPixelsInEveryAnnouncedFormat) {
           make({.width = 70, .height = 30, .format = host::CodedFormat(code), .caps = DDSCAPS_OFFSCREENPLAIN | place});
       }
       EXPECT_GT(images.size(), profile.miniport.hasEnginePages ? 18u : 30u);  // such pages are the engine's alone
-      for (Image& image : images) EXPECT_EQ(image.surface->Read() == image.pixels, true) << image.surface->Format().dwFourCC;
+      for (Image& image : images)
+        EXPECT_EQ(image.surface->Read() == image.pixels, true) << image.surface->Format().dwFourCC;
     }
     process.End();
     if (&profile != &kProfiles[2]) TearDown();
@@ -89,7 +91,9 @@ TEST_F(Applications, LeaveTheDesktopAsItWas) {
     host::DirectDraw directDraw(Display(), process);
     std::vector<std::shared_ptr<host::DrawSurface>> surfaces;
     HRESULT why;
-    do surfaces.push_back(directDraw.Create({.width = 1000, .height = 1000, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM}, &why));
+    do
+      surfaces.push_back(directDraw.Create(
+          {.width = 1000, .height = 1000, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM}, &why));
     while (surfaces.back());
     EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
     EXPECT_GT(surfaces.size(), 20u);

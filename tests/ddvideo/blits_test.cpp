@@ -79,7 +79,8 @@ class Blits : public testing::Test {
     session->board.Run();
     const CSurface* object = DdSurfaceOf(&surface.local);
     const SurfaceLayout& layout = object->layouts[kUsageMemory];
-    return session->board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, 0, 0, object->width, object->height);
+    return session->board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, 0, 0, object->width,
+                                     object->height);
   }
 
   std::unique_ptr<Session> session;
@@ -103,7 +104,8 @@ TEST_F(Blits, FillAndCopy) {
       EXPECT_EQ(Fill(surface, to, value), DD_OK);
       Draw(picture, kWidth, to, [&](LONG, LONG) { return value & mask; });
     };
-    const auto copy = [&](Surface& to, Picture& pictureTo, const RECTL& place, Surface& from, const Picture& pictureFrom, POINTL start) {
+    const auto copy = [&](Surface& to, Picture& pictureTo, const RECTL& place, Surface& from,
+                          const Picture& pictureFrom, POINTL start) {
       const RECTL part = {start.x, start.y, start.x + place.right - place.left, start.y + place.bottom - place.top};
       EXPECT_EQ(Copy(to, place, from, part), DD_OK);
       const Picture before = pictureFrom;
@@ -197,9 +199,18 @@ TEST_F(Blits, LeaveTheRestToTheRuntime) {
   ASSERT_EQ(Fill(a, all, 7), DD_OK);
   ASSERT_EQ(Fill(b, all, 9), DD_OK);
   const Picture ofA = Pixels(a), ofB = Pixels(b);
-  for (const RECTL& bad : {RECTL{0, 0, 0, 64}, {0, 0, 64, 0}, {10, 10, 5, 20}, {10, 10, 20, 5}, {-1, 0, 10, 10}, {0, -1, 10, 10},
-                           {0, 0, 65, 64}, {0, 0, 64, 65}, {0, 0, 5000, 5000}, {LONG_MAX - 5, 0, LONG_MAX, 5},
-                           {LONG_MIN, LONG_MIN, LONG_MAX, LONG_MAX}, {LONG_MAX, 0, LONG_MIN, 64}}) {
+  for (const RECTL& bad : {RECTL{0, 0, 0, 64},
+                           {0, 0, 64, 0},
+                           {10, 10, 5, 20},
+                           {10, 10, 20, 5},
+                           {-1, 0, 10, 10},
+                           {0, -1, 10, 10},
+                           {0, 0, 65, 64},
+                           {0, 0, 64, 65},
+                           {0, 0, 5000, 5000},
+                           {LONG_MAX - 5, 0, LONG_MAX, 5},
+                           {LONG_MIN, LONG_MIN, LONG_MAX, LONG_MAX},
+                           {LONG_MAX, 0, LONG_MIN, 64}}) {
     SCOPED_TRACE(testing::Message() << bad.left << ", " << bad.top << " - " << bad.right << ", " << bad.bottom);
     EXPECT_EQ(Fill(a, bad, 1), kLeft);
     EXPECT_EQ(Fill(a, bad, 1, DDBLT_DEPTHFILL), kLeft);
@@ -222,11 +233,13 @@ TEST_F(Blits, LeaveTheRestToTheRuntime) {
 // Their pixels are as large as others', and mean something else.
 TEST_F(Blits, DontTakeOtherPixelsForFilms) {
   const RECTL all = {0, 0, 64, 64}, part = {0, 0, 32, 32};
-  Surface &film = Create(64, 64, kFilm), &other = Create(64, 64, Coded(FourCC("UYVY"))), &planes = Create(64, 64, Coded(FourCC("YV12")));
+  Surface &film = Create(64, 64, kFilm), &other = Create(64, 64, Coded(FourCC("UYVY"))),
+          &planes = Create(64, 64, Coded(FourCC("YV12")));
   Surface &picture = Create(64, 64), &narrow = Create(64, 64, k565), &grey = Create(64, 64, kGrey);
   const Picture before = Pixels(film);
   for (Surface* from : {&other, &planes, &picture, &narrow, &grey})
-    for (const RECTL& source : {all, part}) EXPECT_EQ(Copy(film, all, *from, source), kLeft) << from->global.ddpfSurface.dwFourCC;
+    for (const RECTL& source : {all, part})
+      EXPECT_EQ(Copy(film, all, *from, source), kLeft) << from->global.ddpfSurface.dwFourCC;
   Surface& second = Create(64, 64, kFilm);
   EXPECT_EQ(Copy(film, all, second, part), kLeft);
   EXPECT_EQ(Copy(planes, all, grey, all), kLeft);
@@ -254,8 +267,10 @@ TEST_F(Blits, ReadWhatIsThere) {
   EXPECT_EQ(Pixels(a)[64 * 64 - 1], 64u * 64 - 1);
   EXPECT_EQ(Copy(a, {0, 0, 32, 64}, system, all), kLeft);
 
-  for (const auto& [address, pitch] : {std::pair{system.global.fpVidMem, LONG_MAX / 64}, {system.global.fpVidMem, 1 << 20},
-                                       {0ul, 256l}, {0xFFFFF000ul, 256l}}) {
+  for (const auto& [address, pitch] : {std::pair{system.global.fpVidMem, LONG_MAX / 64},
+                                       {system.global.fpVidMem, 1 << 20},
+                                       {0ul, 256l},
+                                       {0xFFFFF000ul, 256l}}) {
     system.global.fpVidMem = address;
     system.global.lPitch = pitch;
     EXPECT_EQ(Copy(a, all, system, all), kLeft) << std::hex << address << ", " << pitch;

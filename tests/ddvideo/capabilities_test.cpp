@@ -6,7 +6,8 @@
 namespace {
 
 struct Announced {
-  explicit Announced(const std::map<std::string, uint32_t>& options = {}, const host::BoardProfile& profile = host::PlainProfile())
+  explicit Announced(const std::map<std::string, uint32_t>& options = {},
+                     const host::BoardProfile& profile = host::PlainProfile())
       : session(profile) {
     for (const auto& [key, value] : options) session.miniport.SetOption(key, value);
     if (!session.Load() || !session.EnableHead(0)) std::abort();
@@ -48,8 +49,13 @@ TEST(Capabilities, AgreeWithEachOther) {
            Case{"as it comes", {}, 0, 0x2062F870, 0x2062F870, 0xC232D8, 0x219AEF1},
            Case{"memory of the machine", {}, kCapNonLocal, 0x2062FE70, 0x2062FE70, 0x30C232D8, 0x219BEF1},
            Case{"no overlays", {{"DirectX.OverlayEnable", 0}}, 0, 0x2062F830, 0x20629800, 0xC23258, 0x219AEF1},
-           Case{"video ports, index buffers", {{"DirectX.VPEEnable", 1}, {"DirectX.VertexBuffers", 0x100}}, 0, 0x2062F874, 0x2062F874,
-                0x8C232D8, 0x419AEF1},
+           Case{"video ports, index buffers",
+                {{"DirectX.VPEEnable", 1}, {"DirectX.VertexBuffers", 0x100}},
+                0,
+                0x2062F874,
+                0x2062F874,
+                0x8C232D8,
+                0x419AEF1},
            Case{"registers through memory", {{"System.BmDebugFlags", 4}}, 0, 0x2062F870, 0x2062F870, 0x4232D8, 0x8AEF1},
        }) {
     SCOPED_TRACE(test.name);
@@ -90,7 +96,8 @@ TEST(Capabilities, TakeTheirShareOfTheMachinesMemory) {
     MiniportShared& shared = announced.session.miniport.Shared();
     const uint32_t level = shared.boardLevel, localBytes = shared.heapLocalBytes;
     for (const Case& test : cases) {
-      SCOPED_TRACE(testing::Message() << std::hex << test.level << std::dec << ", " << test.localMb << " and " << test.machineMb << " MB");
+      SCOPED_TRACE(testing::Message() << std::hex << test.level << std::dec << ", " << test.localMb << " and "
+                                      << test.machineMb << " MB");
       shared.boardLevel = test.level;
       shared.heapLocalBytes = test.localMb << 20;
       shared.systemMemorySize[0] = static_cast<uint32_t>(test.machineMb << 20);

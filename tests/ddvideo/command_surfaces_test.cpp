@@ -19,7 +19,8 @@ constexpr uint32_t kWidth = 320, kHeight = 200, kOutputWidth = 160, kOutputHeigh
 // A surface with commands, as the runtime would have it.
 class Commands {
  public:
-  Commands(Session& session, host::Process& process, DWORD code = FourCC("QVL0"), uint32_t width = 64, uint32_t height = 4)
+  Commands(Session& session, host::Process& process, DWORD code = FourCC("QVL0"), uint32_t width = 64,
+           uint32_t height = 4)
       : device_(*session.heads[0]->DrawDevice()), process_(process) {
     const host::InProcess inProcess(process_);
     auto& surface = surfaces_.Add(width, height, Coded(code), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY);
@@ -113,7 +114,9 @@ class CommandSurfaces : public testing::Test {
     profile.miniport.features = features;
     profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     profile.miniport.modes = {{kWidth, kHeight, 60}, {kOutputWidth, kOutputHeight, 60}, {200, 120, 60}};
-    profile.miniport.parameters = {{kParameterDefaultWidth, kOutputWidth}, {kParameterDefaultHeight, kOutputHeight}, {kParameterDefaultBits, 32},
+    profile.miniport.parameters = {{kParameterDefaultWidth, kOutputWidth},
+                                   {kParameterDefaultHeight, kOutputHeight},
+                                   {kParameterDefaultBits, 32},
                                    {kParameterMirrorMayAttach, 1}};
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)));
@@ -128,7 +131,8 @@ class CommandSurfaces : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
   }
   std::shared_ptr<host::DrawSurface> Picture(LONG width, LONG height, const DDPIXELFORMAT& format = kTrueColour) {
-    return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = format, .caps = DDSCAPS_OFFSCREENPLAIN});
+    return directDraw->Create(
+        {.width = DWORD(width), .height = DWORD(height), .format = format, .caps = DDSCAPS_OFFSCREENPLAIN});
   }
 
   host::Process process;
@@ -150,14 +154,20 @@ TEST_F(CommandSurfaces, OpenFunctions) {
     EXPECT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdPresenting), kVideoCmdUnknownFunction);  // not on this board
     EXPECT_EQ(commands.Header().payloadSize, 0u);
     // One takes the other's place.
-    for (const auto& [function, code, size] : {std::tuple{kVideoCmdProcessing, 4u, 88u}, {kVideoCmdStream, 8u, 40u}, {kVideoCmdStream, 8u, 40u}}) {
+    for (const auto& [function, code, size] :
+         {std::tuple{kVideoCmdProcessing, 4u, 88u}, {kVideoCmdStream, 8u, 40u}, {kVideoCmdStream, 8u, 40u}}) {
       EXPECT_EQ(commands.Verb(kVideoCmdOpen, function), kVideoCmdDone);
       EXPECT_EQ(commands.Header().code, code);
       EXPECT_EQ(commands.Header().payloadSize, size);
       EXPECT_EQ(commands.Header().command, 0u);
     }
-    commands.As<VideoStreamBlock>() = {.width = 0, .height = 0, .format = 0, .pixels = 0, .parameters = commands.Address(64),
-                                       .flags = kStreamControl, .control = kStreamCapabilities};
+    commands.As<VideoStreamBlock>() = {.width = 0,
+                                       .height = 0,
+                                       .format = 0,
+                                       .pixels = 0,
+                                       .parameters = commands.Address(64),
+                                       .flags = kStreamControl,
+                                       .control = kStreamCapabilities};
     auto& answer = commands.As<VideoStreamCapabilities>(64) = {1, 2, 3, 4};
     EXPECT_FALSE(commands.Lock());
     EXPECT_EQ(answer.formats, 0u);
@@ -179,9 +189,11 @@ void ExpectPixels(host::DrawSurface& picture, const std::function<Wanted(LONG, L
     for (LONG x = 0; x < size.cx; ++x) {
       const uint32_t pixel = pixels[y * size.cx + x];
       const Wanted colour = wanted(x, y);
-      const int far = std::max({std::abs(int(pixel >> 16 & 255) - colour.red), std::abs(int(pixel >> 8 & 255) - colour.green),
-                                std::abs(int(pixel & 255) - colour.blue)});
-      ASSERT_LE(far, 2) << std::hex << pixel << std::dec << " at " << x << ", " << y << " for " << colour.red << " " << colour.green << " " << colour.blue;
+      const int far =
+          std::max({std::abs(int(pixel >> 16 & 255) - colour.red), std::abs(int(pixel >> 8 & 255) - colour.green),
+                    std::abs(int(pixel & 255) - colour.blue)});
+      ASSERT_LE(far, 2) << std::hex << pixel << std::dec << " at " << x << ", " << y << " for " << colour.red << " "
+                        << colour.green << " " << colour.blue;
     }
 }
 
@@ -216,7 +228,8 @@ TEST_F(CommandSurfaces, PutPicturesTogether) {
   for (bool isEven : {true, false}) {
     ASSERT_EQ(target->Fill(kAll, 0x102030), DD_OK);
     ASSERT_EQ(run(isEven ? kProcessEvenLines : kProcessOddLines, nullptr, target.get()), DD_OK);
-    ExpectPixels(*target, [&](LONG x, LONG y) { return (y % 2 == 0) == isEven ? pattern(x, y) : Wanted{0x10, 0x20, 0x30}; });
+    ExpectPixels(*target,
+                 [&](LONG x, LONG y) { return (y % 2 == 0) == isEven ? pattern(x, y) : Wanted{0x10, 0x20, 0x30}; });
   }
   ASSERT_EQ(run(kProcessStretch, nullptr, target.get()), DD_OK);
   ExpectPixels(*target, pattern);
@@ -237,7 +250,9 @@ TEST_F(CommandSurfaces, PutPicturesTogether) {
   block.source = {};
 
   // Three planes; those with 16 bits hold ten, or fractions.
-  for (const auto& [format, flag, shift] : {std::tuple{kGrey8, kProcessJoinPlanes, 0}, {kGrey16, kProcessJoinPlanes, 8}, {kGrey16, kProcessJoinDeepPlanes, 2}}) {
+  for (const auto& [format, flag, shift] : {std::tuple{kGrey8, kProcessJoinPlanes, 0},
+                                            {kGrey16, kProcessJoinPlanes, 8},
+                                            {kGrey16, kProcessJoinDeepPlanes, 2}}) {
     SCOPED_TRACE(testing::Message() << format.dwRGBBitCount << " bits, shifted by " << shift);
     std::shared_ptr<host::DrawSurface> planes[3];
     for (int k = 0; k < 3; ++k) {
@@ -303,7 +318,8 @@ TEST_F(CommandSurfaces, UnpackBytesAndWeaveFilms) {
     block.flags = kProcessOddLines;
     ASSERT_EQ(commands.Blt(film->Local(), {0, 0, kSide, kSide}, nullptr, {0, 0, 1, 1}), DD_OK);
     const auto pixels = film->Read();
-    for (LONG i = 0; i < kSide * kSide; ++i) ASSERT_EQ(pixels[i], i / kSide % 2 ? 0xF000u + 3 * (i % kSide) : 0x1000u + i % kSide) << i;
+    for (LONG i = 0; i < kSide * kSide; ++i)
+      ASSERT_EQ(pixels[i], i / kSide % 2 ? 0xF000u + 3 * (i % kSide) : 0x1000u + i % kSide) << i;
   }
 }
 
@@ -321,15 +337,18 @@ TEST_F(CommandSurfaces, ShowGreysInWindows) {
   for (int sourceBits : {8, 16})
     for (int paletteBits : {0, 8, 16})
       for (int turns : {0, 1, 2, 3}) {
-        SCOPED_TRACE(testing::Message() << sourceBits << " bits by a palette of " << paletteBits << ", turned " << turns);
+        SCOPED_TRACE(testing::Message() << sourceBits << " bits by a palette of " << paletteBits << ", turned "
+                                        << turns);
         ASSERT_EQ(screen->Fill({0, 0, kWidth, kHeight}, 0x123456), DD_OK);
-        auto picture = directDraw->Create({.width = kSide, .height = kSide, .format = sourceBits == 8 ? kGrey8 : kGrey16, .caps = DDSCAPS_TEXTURE});
+        auto picture = directDraw->Create(
+            {.width = kSide, .height = kSide, .format = sourceBits == 8 ? kGrey8 : kGrey16, .caps = DDSCAPS_TEXTURE});
         ASSERT_TRUE(picture);
         Paint(*picture, [&](LONG x, LONG y) { return uint32_t(grey(x, y) << (sourceBits - 8)); });
         block = {};
         std::shared_ptr<host::DrawSurface> palette;
         if (paletteBits) {
-          palette = directDraw->Create({.width = 256, .height = 1, .format = paletteBits == 8 ? kGrey8 : kGrey16, .caps = DDSCAPS_TEXTURE});
+          palette = directDraw->Create(
+              {.width = 256, .height = 1, .format = paletteBits == 8 ? kGrey8 : kGrey16, .caps = DDSCAPS_TEXTURE});
           ASSERT_TRUE(palette);
           Paint(*palette, [&](LONG x, LONG) { return uint32_t(entry(x) << (paletteBits - 8)); });
           block.flags = kPresentQueryPalette;
@@ -352,7 +371,10 @@ TEST_F(CommandSurfaces, ShowGreysInWindows) {
           x -= 10;
           y -= 20;
           const LONG last = kSide - 1;
-          const int index = turns == 0 ? grey(x, y) : turns == 1 ? grey(y, last - x) : turns == 2 ? grey(last - x, last - y) : grey(last - y, x);
+          const int index = turns == 0   ? grey(x, y)
+                            : turns == 1 ? grey(y, last - x)
+                            : turns == 2 ? grey(last - x, last - y)
+                                         : grey(last - y, x);
           const int value = paletteBits ? entry(index) : index;
           return Wanted{value, value, value};
         });
@@ -447,7 +469,13 @@ TEST_F(CommandSurfaces, ShowFramesOnTheSecondOutput) {
     EXPECT_FALSE(commands.Lock());
     process.Free(frame);
   }
-  for (const auto& [width, height, format] : {std::tuple{0u, 1u, 3u}, {1u, 0u, 3u}, {300000u, 2u, 10u}, {0x10000u, 0x10000u, 3u}, {8u, 8u, 0u}, {8u, 8u, 22u}, {8u, 8u, 1000u}}) {
+  for (const auto& [width, height, format] : {std::tuple{0u, 1u, 3u},
+                                              {1u, 0u, 3u},
+                                              {300000u, 2u, 10u},
+                                              {0x10000u, 0x10000u, 3u},
+                                              {8u, 8u, 0u},
+                                              {8u, 8u, 22u},
+                                              {8u, 8u, 1000u}}) {
     block.width = width;
     block.height = height;
     block.format = format;
@@ -463,7 +491,13 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   auto& block = commands.As<VideoStreamBlock>();
   auto& request = commands.As<VideoStreamOutputs>(1024);
   const auto ask = [&](uint32_t control, const VideoStreamOutputs& what) {
-    block = {.width = 0, .height = 0, .format = 0, .pixels = 0, .parameters = commands.Address(1024), .flags = kStreamControl, .control = control};
+    block = {.width = 0,
+             .height = 0,
+             .format = 0,
+             .pixels = 0,
+             .parameters = commands.Address(1024),
+             .flags = kStreamControl,
+             .control = control};
     request = what;
     return commands.Lock();
   };
@@ -486,7 +520,8 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   ASSERT_GE(count, 2u);
   ASSERT_TRUE(ask(kStreamListOutputs, {0, 0, 0, 0, 0, count}));
   const auto* modes = &commands.As<VideoStreamMode>(1024 + sizeof(VideoStreamOutputs));
-  EXPECT_TRUE(std::any_of(modes, modes + count, [&](auto& mode) { return mode.width == 200 && mode.height == 120 && mode.filled == count; }));
+  EXPECT_TRUE(std::any_of(modes, modes + count,
+                          [&](auto& mode) { return mode.width == 200 && mode.height == 120 && mode.filled == count; }));
   ASSERT_TRUE(ask(kStreamSelectOutput, {201, 120, 32, 0, 0, 0}));
   EXPECT_EQ(request.status, kOutputNoSuchMode);
   ASSERT_TRUE(ask(kStreamSelectOutput, {200, 120, 32, 0, 0, 0}));
@@ -517,7 +552,8 @@ TEST_F(CommandSurfaces, CopyMemoryOfSurfaces) {
   ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdProcessing), kVideoCmdDone);
   constexpr LONG kSide = 32;
   constexpr RECTL kAll = {0, 0, kSide, kSide};
-  auto memory = directDraw->Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
+  auto memory =
+      directDraw->Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
   auto target = Picture(kSide, kSide);
   ASSERT_TRUE(memory && target);
   Paint(*memory, [](LONG x, LONG y) { return Word(Pattern(x, y)); });
@@ -541,7 +577,8 @@ TEST_F(CommandSurfaces, CopyMemoryOfSurfaces) {
   for (LONG y = 0; y < kSide / 2; ++y)
     for (LONG x = 0; x < kSide; ++x) {
       const LONG index = y * kSide * 2 + x;
-      ASSERT_EQ(bytes[y * kSide + x] & 0xFFFFFF, Word(Pattern(index / 4 % kSide, index / 4 / kSide * 4 + index % 4))) << x << ", " << y;
+      ASSERT_EQ(bytes[y * kSide + x] & 0xFFFFFF, Word(Pattern(index / 4 % kSide, index / 4 / kSide * 4 + index % 4)))
+          << x << ", " << y;
     }
   // And back.
   ASSERT_EQ(target->Fill(kAll, 0x445566), DD_OK);
@@ -555,13 +592,21 @@ TEST_F(CommandSurfaces, CopyMemoryOfSurfaces) {
   ASSERT_EQ(commands.Blt(memory->Local(), kAll, nullptr, kAll), DD_OK);
   ExpectPixels(*memory, [](LONG, LONG) { return Wanted{0x44, 0x55, 0x66}; });
 
-  const std::function<void()> kWrong[] = {
-      [&] { block.source.pitch = 2; }, [&] { block.source.bitsPerPixel = 0; }, [&] { block.source.bitsPerPixel = 6; }, [&] { block.source.bitsPerPixel = 0xFFFF; },
-      [&] { block.source.bitsPerPixel = 16; }, [&] { block.source.address += 0x10000; }, [&] { block.source.address = 0; },
-      [&] { block.source.pitch = 0xFFFFFFFC; }, [&] { block.source.pitch = 0; }, [&] { block.source.pitch *= 4; },
-      [&] { block.sourceRectangle = {0, 0, kSide, kSide + 64}; }, [&] { block.sourceRectangle = {-1, 0, kSide - 1, kSide}; },
-      [&] { block.sourceRectangle = {0, 0, INT32_MAX, INT32_MAX}; },
-      [&] { block.source.qualifiers = kSideBusMemory; }, [&] { memory.reset(); }};
+  const std::function<void()> kWrong[] = {[&] { block.source.pitch = 2; },
+                                          [&] { block.source.bitsPerPixel = 0; },
+                                          [&] { block.source.bitsPerPixel = 6; },
+                                          [&] { block.source.bitsPerPixel = 0xFFFF; },
+                                          [&] { block.source.bitsPerPixel = 16; },
+                                          [&] { block.source.address += 0x10000; },
+                                          [&] { block.source.address = 0; },
+                                          [&] { block.source.pitch = 0xFFFFFFFC; },
+                                          [&] { block.source.pitch = 0; },
+                                          [&] { block.source.pitch *= 4; },
+                                          [&] { block.sourceRectangle = {0, 0, kSide, kSide + 64}; },
+                                          [&] { block.sourceRectangle = {-1, 0, kSide - 1, kSide}; },
+                                          [&] { block.sourceRectangle = {0, 0, INT32_MAX, INT32_MAX}; },
+                                          [&] { block.source.qualifiers = kSideBusMemory; },
+                                          [&] { memory.reset(); }};
   for (const auto& change : kWrong) {
     block = good;
     change();
@@ -578,13 +623,16 @@ TEST_F(CommandSurfaces, RefuseWhatIsNotThere) {
   auto target = Picture(16, 16);
   auto& block = commands.As<VideoProcessBlock>();
   for (uint32_t name : {0u, 1u, 0xC0000000u, reinterpret_cast<uint32_t>(DdSurfaceOf(target->Local()))})
-    for (uint32_t flags : {kProcessEvenLines, kProcessStretch, kProcessGrey, kProcessJoinPlanes, kProcessJoinDeepPlanes, kProcessDeepGrey, kProcessUnpack, VideoProcessFlags(0)}) {
+    for (uint32_t flags : {kProcessEvenLines, kProcessStretch, kProcessGrey, kProcessJoinPlanes, kProcessJoinDeepPlanes,
+                           kProcessDeepGrey, kProcessUnpack, VideoProcessFlags(0)}) {
       block = {};
       block.flags = flags;
       block.source.surface = block.planes[0] = block.planes[1] = block.planes[2] = name;
       EXPECT_EQ(commands.Blt(target->Local(), kAll, nullptr, kAll), E_INVALIDARG) << name << " " << flags;
     }
-  EXPECT_EQ(commands.Blt(target->Local(), kAll, nullptr, kAll, [&](DD_BLTDATA&) { commands.Header().command = 0xC0000000; }), E_INVALIDARG);
+  EXPECT_EQ(
+      commands.Blt(target->Local(), kAll, nullptr, kAll, [&](DD_BLTDATA&) { commands.Header().command = 0xC0000000; }),
+      E_INVALIDARG);
 
   // As many surfaces stay in sight as the board has windows to spare, and each that goes makes room.
   std::vector<std::shared_ptr<host::DrawSurface>> pictures;

@@ -45,7 +45,8 @@ class CreateSurface : public testing::Test {
   HRESULT Create(ApplicationSurfaces& application) {
     const DD_SURFACE_GLOBAL& first = *application.list[0]->lpGbl;
     description = Describe(first.wWidth, first.wHeight, first.ddpfSurface, application.list[0]->ddsCaps.dwCaps);
-    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                                 E_FAIL,      nullptr};
     EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
@@ -125,9 +126,11 @@ TEST_F(CreateSurface, TellsTheRuntimeWhatItGot) {
       {720, 576, Coded(FourCC("YUY2")), DDSCAPS_OFFSCREENPLAIN, 2048},
   };
   for (const Case& test : cases) {
-    SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", " << test.format.dwRGBBitCount << " bits");
+    SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", " << test.format.dwRGBBitCount
+                                    << " bits");
     ApplicationSurfaces application;
-    const ApplicationSurfaces::Surface& surface = application.Add(test.width, test.height, test.format, test.caps | DDSCAPS_VIDEOMEMORY);
+    const ApplicationSurfaces::Surface& surface =
+        application.Add(test.width, test.height, test.format, test.caps | DDSCAPS_VIDEOMEMORY);
     ASSERT_EQ(Create(application), DD_OK);
     EXPECT_TRUE(surface.local.ddsCaps.dwCaps & DDSCAPS_LOCALVIDMEM);
     EXPECT_NE(surface.global.fpVidMem, 0u);
@@ -143,7 +146,8 @@ TEST_F(CreateSurface, TellsTheRuntimeWhatItGot) {
 TEST_F(CreateSurface, RefusesWhatNoMemoryHolds) {
   Start();
   const uint32_t before = Free();
-  for (const auto& [width, height] : {std::pair{0u, 64u}, {64u, 0u}, {16384u, 1u}, {1u, 0xFFFFFFFFu}, {16383u, 16383u}}) {
+  for (const auto& [width, height] :
+       {std::pair{0u, 64u}, {64u, 0u}, {16384u, 1u}, {1u, 0xFFFFFFFFu}, {16383u, 16383u}}) {
     ApplicationSurfaces application;
     application.Add(64, 64, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
     application.Add(width, height, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
@@ -260,7 +264,8 @@ TEST_F(CreateSurface, MayTakeAPartOfTheDesktop) {
     const host::Picture shown = session->board.Look(0);
     for (LONG y = 0; y < LONG(kHeight); ++y)
       for (LONG x = 0; x < LONG(kWidth); ++x)
-        ASSERT_EQ(host::NarrowColour(shown.At(x, y)) != 0, x < kPartWidth && y < kPartHeight) << bits << " bits: " << x << ", " << y;
+        ASSERT_EQ(host::NarrowColour(shown.At(x, y)) != 0, x < kPartWidth && y < kPartHeight)
+            << bits << " bits: " << x << ", " << y;
     Destroy(application);
     if (bits != 32) TearDown();
   }
@@ -270,7 +275,8 @@ TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
   Start();
   constexpr LONG kSide = 600;
   struct Picture {
-    explicit Picture(host::Display& display) : bitmap(display, kSide, kSide), plain(display, kSide, kSide, host::Keeper::Engine) {}
+    explicit Picture(host::Display& display)
+        : bitmap(display, kSide, kSide), plain(display, kSide, kSide, host::Keeper::Engine) {}
     host::Bitmap bitmap, plain;
   };
   std::list<Picture> pictures;
@@ -307,7 +313,8 @@ TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
 // Each use has its own part of the memory, and the screen and the 2D engine can't show what only the 3D engine reads.
 TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
   constexpr uint32_t kBoth = kSurfaceLocal | kSurfaceNonLocal;
-  constexpr DWORD kTexture = DDSCAPS_TEXTURE, kFlip = DDSCAPS_FLIP | DDSCAPS_BACKBUFFER, kPlain = DDSCAPS_OFFSCREENPLAIN;
+  constexpr DWORD kTexture = DDSCAPS_TEXTURE, kFlip = DDSCAPS_FLIP | DDSCAPS_BACKBUFFER,
+                  kPlain = DDSCAPS_OFFSCREENPLAIN;
   constexpr DDPIXELFORMAT kHighColour = Rgb(16, 0xF800, 0x7E0, 0x1F), kFilm = Coded(FourCC("YUY2"));
   using Options = std::map<std::string, uint32_t>;
   struct Case {
@@ -324,19 +331,24 @@ TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
       {"depths", Depth(16, 0xFFFF), DDSCAPS_ZBUFFER, 0, kColumnDepth, kSurfaceLocal},
       {"back buffer", kTrueColour, kFlip, 0, kColumnFlip, kSurfaceLocal},
       {"target", kTrueColour, kFlip | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal},
-      {"target without locks", kTrueColour, DDSCAPS_3DDEVICE, DDSCAPS2_NOTUSERLOCKABLE, kColumnTarget, kSurfaceLocal, kUseUnlocked},
+      {"target without locks", kTrueColour, DDSCAPS_3DDEVICE, DDSCAPS2_NOTUSERLOCKABLE, kColumnTarget, kSurfaceLocal,
+       kUseUnlocked},
       {"target and texture", kHighColour, kTexture | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal},
       {"texture", kTrueColour, kTexture, 0, kColumnTexture, kBoth},
       {"texture of 16 bits", kHighColour, kTexture, 0, kColumnTiledTexture, kBoth},
       {"texture of 16 bits on the screen", kHighColour, kTexture | kFlip, 0, kColumnFlip, kSurfaceLocal},
       {"film as texture", kFilm, kTexture, 0, kColumnTexture, kBoth},
-      {"changing texture", kTrueColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTexture, kBoth, kUseLinearLocks | kUseDynamic},
-      {"changing texture of 16 bits", kHighColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTiledTexture, kBoth, kUseDynamic},
-      {"somebody's bytes", Rgb(8, 0xFF0000, 0xFF00, 0xFF, 0x88000000), kPlain, 0, kColumnPlain, kBoth | kSurfaceAsBuffer},
+      {"changing texture", kTrueColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTexture, kBoth,
+       kUseLinearLocks | kUseDynamic},
+      {"changing texture of 16 bits", kHighColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTiledTexture, kBoth,
+       kUseDynamic},
+      {"somebody's bytes", Rgb(8, 0xFF0000, 0xFF00, 0xFF, 0x88000000), kPlain, 0, kColumnPlain,
+       kBoth | kSurfaceAsBuffer},
       {"texture in plain order", kHighColour, kTexture, 0, kColumnTexture, kBoth, 0, Options{{"3D.UseTextiled", 0}}},
-      {"texture outside", kTrueColour, kTexture, 0, kColumnTexture, kSurfaceNonLocal, 0, Options{{"3D.ForceAGPTextures", 1}}},
-      {"target and texture, textures outside", kTrueColour, kTexture | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal, 0,
+      {"texture outside", kTrueColour, kTexture, 0, kColumnTexture, kSurfaceNonLocal, 0,
        Options{{"3D.ForceAGPTextures", 1}}},
+      {"target and texture, textures outside", kTrueColour, kTexture | DDSCAPS_3DDEVICE, 0, kColumnTarget,
+       kSurfaceLocal, 0, Options{{"3D.ForceAGPTextures", 1}}},
       {"packed film", kFilm, kPlain, 0, kColumnPlain, kBoth | kSurfacePackedImage, 0,
        Options{{"DirectX.OffscreenPlainYUY2ForcePitchEqualToWidth", 1}}},
   };
@@ -360,12 +372,13 @@ TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
   }
 }
 
-// ---- Plain drawing -----------------------------------------------------------------------------------------------------
+// ---- Plain drawing --------------------------------------------------------------------------------------------------
 
 // A bitmap over a surface, as the graphics engine gets it.
 class Derived {
  public:
-  Derived(DD_DIRECTDRAW_GLOBAL& directDraw, DD_SURFACE_LOCAL* surface) : handle_(DrvDeriveSurface(&directDraw, surface)) {
+  Derived(DD_DIRECTDRAW_GLOBAL& directDraw, DD_SURFACE_LOCAL* surface)
+      : handle_(DrvDeriveSurface(&directDraw, surface)) {
     if (handle_) object_ = EngLockSurface(handle_);
   }
   ~Derived() {
@@ -396,8 +409,10 @@ TEST_F(CreateSurface, IsDrawnOnLikeABitmap) {
     uint32_t width, height;
     bool isTaken;
   };
-  for (const Case& test : {Case{kTrueColour, 70, 40, true}, Case{kTrueColour, 8, 8, false}, Case{Rgb(16, 0xF800, 0x7E0, 0x1F), 70, 40, false},
-                           Case{Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF), 70, 40, false}, Case{Coded(FourCC("YUY2")), 70, 40, false}}) {
+  for (const Case& test :
+       {Case{kTrueColour, 70, 40, true}, Case{kTrueColour, 8, 8, false},
+        Case{Rgb(16, 0xF800, 0x7E0, 0x1F), 70, 40, false}, Case{Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF), 70, 40, false},
+        Case{Coded(FourCC("YUY2")), 70, 40, false}}) {
     ApplicationSurfaces application;
     application.Add(test.width, test.height, test.format, DDSCAPS_OFFSCREENPLAIN);
     ASSERT_EQ(Create(application), DD_OK);
@@ -405,7 +420,8 @@ TEST_F(CreateSurface, IsDrawnOnLikeABitmap) {
       Derived bitmap(directDraw, application.list[0]);
       EXPECT_EQ(bitmap.IsThere(), test.isTaken);
       if (test.isTaken) {
-        EXPECT_TRUE(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)) && bitmap.Fill({5, 6, 70, 7}, host::MakeRgb(4, 5, 6)));
+        EXPECT_TRUE(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)) &&
+                    bitmap.Fill({5, 6, 70, 7}, host::MakeRgb(4, 5, 6)));
         const CDevLockGuard lock(pdev);
         CSurface* surface = DdSurfaceOf(application.list[0]);
         const uint8_t* image = SurfaceLock(surface, kLockRead, nullptr);
@@ -427,7 +443,8 @@ TEST_F(CreateSurface, MayGoBeforeItsBitmap) {
   Start();
   for (const bool isRefused : {false, true}) {
     ApplicationSurfaces first, second;
-    for (ApplicationSurfaces* application : {&first, &second}) application->Add(70, 40, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
+    for (ApplicationSurfaces* application : {&first, &second})
+      application->Add(70, 40, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
     ASSERT_EQ(Create(first), DD_OK);
     Derived bitmap(directDraw, first.list[0]);
     ASSERT_TRUE(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)));
@@ -449,7 +466,7 @@ TEST_F(CreateSurface, MayGoBeforeItsBitmap) {
   }
 }
 
-// ---- Planes and textures ---------------------------------------------------------------------------------------------
+// ---- Planes and textures --------------------------------------------------------------------------------------------
 
 // The processor finds the colours right behind the last row, wherever the board has them.
 TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
@@ -462,12 +479,14 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
     uint32_t width, height;
     LONG pitch;
   };
-  for (const Case& test : {Case{"YV12", 48, 20, 48}, Case{"YV12", 128, 50, 128}, Case{"YV12", 65, 33, 65}, Case{"YV12", 720, 576, 720},
-                           Case{"NV12", 48, 20, 128}, Case{"NV12", 64, 64, 256}, Case{"NV12", 720, 576, 1024}}) {
+  for (const Case& test :
+       {Case{"YV12", 48, 20, 48}, Case{"YV12", 128, 50, 128}, Case{"YV12", 65, 33, 65}, Case{"YV12", 720, 576, 720},
+        Case{"NV12", 48, 20, 128}, Case{"NV12", 64, 64, 256}, Case{"NV12", 720, 576, 1024}}) {
     SCOPED_TRACE(testing::Message() << test.code << ", " << test.width << " x " << test.height);
     ApplicationSurfaces application;
     const DD_SURFACE_GLOBAL& global =
-        application.Add(test.width, test.height, Coded(FourCC(test.code)), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY).global;
+        application.Add(test.width, test.height, Coded(FourCC(test.code)), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY)
+            .global;
     ASSERT_EQ(Create(application), DD_OK);
     EXPECT_EQ(global.lPitch, test.pitch);
     {
@@ -502,7 +521,9 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
         const uint8_t* image = SurfaceLock(surface, kLockRead, nullptr);
         const uint32_t firstRows = (rows + 1) / 2;
         for (uint32_t y = 0; y < rows; ++y)
-          EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9], y % firstRows < rows / 2 ? kNew : valueAt(9 + 11, y + rows)) << y;
+          EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9],
+                    y % firstRows < rows / 2 ? kNew : valueAt(9 + 11, y + rows))
+              << y;
         SurfaceUnlock(surface);
         forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });
       }
@@ -518,7 +539,8 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
   }
 }
 
-// The board copies from film to film, and each is read as soon as it is locked. All together need more windows than there are.
+// The board copies from film to film, and each is read as soon as it is locked. All together need more windows than
+// there are.
 TEST_F(CreateSurface, ReadsPlanesThatTheBoardStillWrites) {
   Start();
   host::Process process;
@@ -555,7 +577,8 @@ TEST_F(CreateSurface, TurnsPlanesIntoColours) {
   const host::InProcess context(process);
   for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
     for (const auto& [width, height] : {std::pair{48u, 20u}, {128u, 50u}, {100u, 32u}}) {
-      SCOPED_TRACE(testing::Message() << std::string(reinterpret_cast<const char*>(&code), 4) << ", " << width << " x " << height);
+      SCOPED_TRACE(testing::Message() << std::string(reinterpret_cast<const char*>(&code), 4) << ", " << width << " x "
+                                      << height);
       ApplicationSurfaces film, picture;
       film.Add(width, height, Coded(code), DDSCAPS_OFFSCREENPLAIN);
       picture.Add(width, height, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
@@ -618,7 +641,8 @@ TEST_F(CreateSurface, LeavesPrivateTexturesToTheRuntime) {
   const host::InProcess context(process);
   ApplicationSurfaces application;
   application.AddLevels(16, Coded(PrivateFormat(1), DDPF_D3DFORMAT), DDSCAPS_TEXTURE | DDSCAPS_MIPMAP);
-  DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+  DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                               E_FAIL,      nullptr};
   EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_NOTHANDLED);
   for (DD_SURFACE_LOCAL* local : application.list) {
     DD_SURFACE_GLOBAL& global = *local->lpGbl;
@@ -643,8 +667,11 @@ TEST_F(CreateSurface, RefusesListsThatAreNoTexture) {
   const uint32_t before = Free();
   constexpr DWORD kCaps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
   struct Size { uint32_t width, height; };
-  for (const std::vector<Size>& sizes : {std::vector<Size>{{64, 64}, {32, 32}, {32, 32}}, {{64, 64}, {31, 32}}, {{32, 32}, {64, 64}},
-                                         {{64, 64}, {0, 0}}, {{16384, 1}}}) {
+  for (const std::vector<Size>& sizes : {std::vector<Size>{{64, 64}, {32, 32}, {32, 32}},
+                                         {{64, 64}, {31, 32}},
+                                         {{32, 32}, {64, 64}},
+                                         {{64, 64}, {0, 0}},
+                                         {{16384, 1}}}) {
     ApplicationSurfaces application;
     for (const Size& size : sizes) application.Add(size.width, size.height, kTrueColour, kCaps);
     EXPECT_EQ(Create(application), DDERR_OUTOFVIDEOMEMORY);
@@ -662,7 +689,7 @@ TEST_F(CreateSurface, RefusesListsThatAreNoTexture) {
   EXPECT_EQ(Free(), before);
 }
 
-// ---- Refusals and nonsense --------------------------------------------------------------------------------------------
+// ---- Refusals and nonsense ------------------------------------------------------------------------------------------
 
 TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
   Start();
@@ -702,10 +729,11 @@ TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
 // Others have as many bits, but would find their pixels elsewhere.
 TEST_F(CreateSurface, ShowsTheDesktopOnlyInColours) {
   Start(kWidth, kHeight, 16);
-  struct Case { DDPIXELFORMAT format; HRESULT result; } const cases[] = {{Rgb(16, 0xF800, 0x7E0, 0x1F), DD_OK},
-                                                                         {Coded(FourCC("YUY2")), DDERR_OUTOFVIDEOMEMORY},
-                                                                         {Depth(16, 0xFFFF), DDERR_OUTOFVIDEOMEMORY},
-                                                                         {kTrueColour, DDERR_OUTOFVIDEOMEMORY}};
+  struct Case { DDPIXELFORMAT format; HRESULT result;
+  } const cases[] = {{Rgb(16, 0xF800, 0x7E0, 0x1F), DD_OK},
+                     {Coded(FourCC("YUY2")), DDERR_OUTOFVIDEOMEMORY},
+                     {Depth(16, 0xFFFF), DDERR_OUTOFVIDEOMEMORY},
+                     {kTrueColour, DDERR_OUTOFVIDEOMEMORY}};
   for (const Case& test : cases) {
     ApplicationSurfaces application;
     application.Add(kWidth, kHeight, test.format, DDSCAPS_PRIMARYSURFACE);
@@ -724,9 +752,23 @@ TEST_F(CreateSurface, TakesNonsense) {
   const auto oneOf = [&](const auto& values) { return values[random() % std::size(values)]; };
   constexpr DWORD kSides[] = {0, 1, 2, 3, 16, 31, 64, 65, 200, 120, 2048, 2049, 16383, 16384, 0x7FFFFFFF, 0xFFFFFFFF};
   constexpr DWORD kMasks[] = {0, 1, 0xFF, 0xF800, 0x7E0, 0x1F, 0xFF0000, 0xFF00, 0x88000000, 0xFFFFFFFF};
-  constexpr DWORD kCodes[] = {0, 21, 23, 50, 80, FourCC("YV12"), FourCC("NV12"), FourCC("YUY2"), FourCC("DXT1"), FourCC("QVL0"),
-                              FourCC("ICD0"), PrivateFormat(1), PrivateFormat(2), PrivateFormat(3), 0xFFFFFFFF};
-  constexpr DWORD kFlags[] = {DDPF_RGB, DDPF_FOURCC, DDPF_D3DFORMAT, DDPF_ZBUFFER, DDPF_LUMINANCE, DDPF_ALPHA, DDPF_BUMPDUDV, 0};
+  constexpr DWORD kCodes[] = {0,
+                              21,
+                              23,
+                              50,
+                              80,
+                              FourCC("YV12"),
+                              FourCC("NV12"),
+                              FourCC("YUY2"),
+                              FourCC("DXT1"),
+                              FourCC("QVL0"),
+                              FourCC("ICD0"),
+                              PrivateFormat(1),
+                              PrivateFormat(2),
+                              PrivateFormat(3),
+                              0xFFFFFFFF};
+  constexpr DWORD kFlags[] = {DDPF_RGB,       DDPF_FOURCC, DDPF_D3DFORMAT, DDPF_ZBUFFER,
+                              DDPF_LUMINANCE, DDPF_ALPHA,  DDPF_BUMPDUDV,  0};
   constexpr DWORD kBits[] = {0, 4, 8, 16, 24, 32, 64};
   uint32_t made = 0;
   std::list<ApplicationSurfaces> applications;
@@ -741,18 +783,27 @@ TEST_F(CreateSurface, TakesNonsense) {
     applications.pop_front();
   };
   for (int i = 0; i < 3000; ++i) {
-    DDPIXELFORMAT format = {32, oneOf(kFlags), oneOf(kCodes), {oneOf(kBits)}, {oneOf(kMasks)}, {oneOf(kMasks)}, {oneOf(kMasks)}, {oneOf(kMasks)}};
+    DDPIXELFORMAT format = {32,
+                            oneOf(kFlags),
+                            oneOf(kCodes),
+                            {oneOf(kBits)},
+                            {oneOf(kMasks)},
+                            {oneOf(kMasks)},
+                            {oneOf(kMasks)},
+                            {oneOf(kMasks)}};
     if (random() % 2) format = kTrueColour;
     const DWORD caps = random() & random() & ~DDSCAPS_SYSTEMMEMORY, caps2 = random() % 4 ? 0 : random() & random();
     ApplicationSurfaces& application = applications.emplace_back();
     for (uint32_t count = 1 + random() % 3; count; --count) {
-      ApplicationSurfaces::Surface& surface = application.Add(oneOf(kSides), oneOf(kSides), format, caps, caps2, oneOf(kSides));
+      ApplicationSurfaces::Surface& surface =
+          application.Add(oneOf(kSides), oneOf(kSides), format, caps, caps2, oneOf(kSides));
       surface.more.ddsCapsEx.dwCaps3 = random() % 4 ? 0 : random() & random();
       surface.more.dwMipMapCount = random() % 20;
     }
     CanCreate(oneOf(kSides), oneOf(kSides), format, caps);
     description = Describe(oneOf(kSides), oneOf(kSides), format, caps);
-    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                                 E_FAIL,      nullptr};
     DdCreateSurface(&data);
     ASSERT_TRUE(data.ddRVal == DD_OK || data.ddRVal == DDERR_OUTOFVIDEOMEMORY);
     made += data.ddRVal == DD_OK;
@@ -771,7 +822,7 @@ TEST_F(CreateSurface, TakesNonsense) {
   EXPECT_FALSE(pdev->displayHead->isFlipping);
 }
 
-// ---- Formats ---------------------------------------------------------------------------------------------------------
+// ---- Formats --------------------------------------------------------------------------------------------------------
 
 // Writes all surfaces, then looks whether each of them still has its own bytes.
 class Contents {
@@ -798,7 +849,8 @@ class Contents {
       const uint32_t width = local->lpGbl->wWidth, height = local->lpGbl->wHeight;
       const bool isCompressed = surface->format->formatClass == kFormatCompressed;
       const uint32_t rows = isCompressed ? (height + 3) / 4 : height;
-      const uint32_t rowBytes = isCompressed ? (width + 3) / 4 * 2 * surface->bitsPerPixel : width * surface->bytesPerPixel;
+      const uint32_t rowBytes =
+          isCompressed ? (width + 3) / 4 * 2 * surface->bitsPerPixel : width * surface->bytesPerPixel;
       const uint32_t pitch = isCompressed ? local->lpGbl->dwLinearSize / rows : local->lpGbl->lPitch;
       ++value;
       for (uint32_t y = 0; y < rows; ++y) visit(image + y * pitch, rowBytes, value);
@@ -823,7 +875,8 @@ TEST(CreateSurfaces, GoWhileTheyAreDrawn) {
       application.AddLevels(64, kTrueColour, DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | place);
       DDSURFACEDESC description = {};
       description.ddsCaps = application.list[0]->ddsCaps;
-      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                                   E_FAIL,      nullptr};
       ASSERT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
       ASSERT_EQ(data.ddRVal, DD_OK);
       places.insert(DdSurfaceOf(application.list[0])->placementWord);
@@ -859,11 +912,12 @@ TEST(CreateSurfaces, InEveryAnnouncedFormat) {
       DDSURFACEDESC description = {};
       description.ddsCaps = application.list[0]->ddsCaps;
       description.ddpfPixelFormat = application.list[0]->lpGbl->ddpfSurface;
-      SCOPED_TRACE(testing::Message() << what << " of format " << description.ddpfPixelFormat.dwFourCC << ", caps " << std::hex
-                                      << description.ddsCaps.dwCaps << ", chip " << chip);
+      SCOPED_TRACE(testing::Message() << what << " of format " << description.ddpfPixelFormat.dwFourCC << ", caps "
+                                      << std::hex << description.ddsCaps.dwCaps << ", chip " << chip);
       DD_CANCREATESURFACEDATA question = {&directDraw, &description, TRUE, E_FAIL, nullptr};
       DdCanCreateSurface(&question);
-      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                                   E_FAIL,      nullptr};
       EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
       EXPECT_EQ(data.ddRVal, question.ddRVal);
       const DWORD code = description.ddpfPixelFormat.dwFourCC;

@@ -137,8 +137,9 @@ TEST_F(Decoder, WritesFilmsOnShow) {
 // The film is looked at when it has ended: the board works late, and the player writes new buffers all the time.
 // Meanwhile others draw. CALLS=6 adds the larger films, which take long.
 TEST_F(Decoder, PredictsPictures) {
-  constexpr struct { uint32_t chip; int width, height; } kFilms[] = {
-      {0x0001, 352, 240}, {0x0401, 352, 240}, {0x0001, 720, 576}, {0x0401, 720, 576}, {0x0001, 720, 480}, {0x0401, 720, 480}};
+  constexpr struct { uint32_t chip; int width, height;
+  } kFilms[] = {{0x0001, 352, 240}, {0x0401, 352, 240}, {0x0001, 720, 576},
+                {0x0401, 720, 576}, {0x0001, 720, 480}, {0x0401, 720, 480}};
   uint32_t films = Given("CALLS", 2);
   for (const auto& [chip, width, height] : kFilms) {
     if (!films--) break;
@@ -177,7 +178,9 @@ TEST_F(Decoder, PredictsPictures) {
 // Each frame comes as two pictures, either field first. Second ones may be predicted from the first.
 TEST_F(Decoder, PredictsSingleFields) {
   constexpr int kSide = 96;
-  constexpr struct { int forward, backward, unit, rounding; } kFrames[] = {{0, -1, 4, 0}, {1, -1, 4, 0}, {1, 2, 4, 1}, {1, 2, 1, 1}};
+  constexpr struct {
+    int forward, backward, unit, rounding;
+  } kFrames[] = {{0, -1, 4, 0}, {1, -1, 4, 0}, {1, 2, 4, 1}, {1, 2, 1, 1}};
   for (uint32_t chip : {0x0001, 0x0401}) {
     Start(chip);
     {
@@ -198,10 +201,12 @@ TEST_F(Decoder, PredictsSingleFields) {
           player.fields = 1 << field;
           player.isSecondField = second;
           const bool isIntra = i == 0 && !second;
-          const std::vector<Macroblock> all = isIntra ? Scene(kSide, kSide / 2) : Predicted(player, backward >= 0, unit);
+          const std::vector<Macroblock> all =
+              isIntra ? Scene(kSide, kSide / 2) : Predicted(player, backward >= 0, unit);
           Film before = films[forward];
           if (second && backward < 0) TakeField(before, film, 1 - field);
-          for (const Macroblock& macroblock : all) Foretell(film, macroblock, &before, &films[std::max(backward, 0)], field);
+          for (const Macroblock& macroblock : all)
+            Foretell(film, macroblock, &before, &films[std::max(backward, 0)], field);
           EXPECT_EQ(player.Send(picture, all, isIntra ? -1 : forward, backward, 1 + second), DD_OK);
         }
         EXPECT_LE(Distance(player.Read(picture), film), rounding);
@@ -211,8 +216,8 @@ TEST_F(Decoder, PredictsSingleFields) {
   }
 }
 
-// The first row is lost on its way. Only then come macroblocks that are predicted by fields, and none of them has samples
-// beyond eight bits.
+// The first row is lost on its way. Only then come macroblocks that are predicted by fields, and none of them has
+// samples beyond eight bits.
 TEST_F(Decoder, TakesWhatComesOfAPicture) {
   Start();
   {
@@ -232,7 +237,8 @@ TEST_F(Decoder, TakesWhatComesOfAPicture) {
     for (int i = columns; i < count; ++i) {
       Macroblock macroblock;
       macroblock.address = i;
-      macroblock.type = kMacroblockForward | (i < half ? kMacroblockFrameMotion : kMacroblockFieldMotion | 4 * kMacroblockFieldSelect);
+      macroblock.type = kMacroblockForward |
+                        (i < half ? kMacroblockFrameMotion : kMacroblockFieldMotion | 4 * kMacroblockFieldSelect);
       macroblock.blocks[0].fill(i < half ? -180 : i % 3);
       rest.push_back(macroblock);
     }
@@ -298,7 +304,8 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
     FilmPlayer player(directDraw, kWidth, kHeight);
     ASSERT_TRUE(player.IsReady());
     DXVA_ConfigPictureDecode asked = {}, answer = {};
-    asked.guidConfigBitstreamEncryption = asked.guidConfigMBcontrolEncryption = asked.guidConfigResidDiffEncryption = DXVA_NoEncrypt;
+    asked.guidConfigBitstreamEncryption = asked.guidConfigMBcontrolEncryption = asked.guidConfigResidDiffEncryption =
+        DXVA_NoEncrypt;
     asked.bConfigMBcontrolRasterOrder = asked.bConfigResidDiffHost = asked.bConfigSpatialResid8 = 1;
     const DWORD probe = DXVA_QUERYORREPLYFUNCFLAG_DECODER_PROBE_QUERY | kDxvaPictureDecode;
     const auto ask = [&](DWORD function, DWORD in = sizeof(asked), DWORD out = sizeof(answer)) {
@@ -440,7 +447,9 @@ TEST_F(Decoder, BelievesNothing) {
       EXPECT_EQ(player.Send(1, Scene(kWidth, kHeight)), DD_OK);
       const Film before[] = {player.Read(0), player.Read(1)};
       for (int call = 0; call < calls; ++call) {
-        const auto pick = [&](std::initializer_list<uint32_t> values) { return values.begin()[Number(0, values.size() - 1)]; };
+        const auto pick = [&](std::initializer_list<uint32_t> values) {
+          return values.begin()[Number(0, values.size() - 1)];
+        };
         DXVA_PictureParameters head = {};
         head.wForwardRefPictureIndex = pick({0, 1, 9, 0xFFFF});
         head.wBackwardRefPictureIndex = pick({0, 1, 10, 0xFFFF});
@@ -466,8 +475,8 @@ TEST_F(Decoder, BelievesNothing) {
         kinds[2].dwTypeIndex = DXVA_RESIDUAL_DIFFERENCE_BUFFER;
         kinds[1].dwNumMBsInBuffer = pick({99, 40, 1, 0, 1000, 0xFFFFFFFF});
         kinds[2].dwBufferIndex = Number(0, 9) ? 0 : random();
-        host::DrawSurface* const residuals[] = {player.residuals[0].get(), player.residuals[1].get(), player.pictures[0].get(),
-                                                player.controls[1].get(), nullptr};
+        host::DrawSurface* const residuals[] = {player.residuals[0].get(), player.residuals[1].get(),
+                                                player.pictures[0].get(), player.controls[1].get(), nullptr};
         // What the driver has read once may be something else the next time, or gone.
         const std::jthread meddler([&player, seed = random()](const std::stop_token& stop) {
           constexpr uint32_t kBytes = 4096;

@@ -89,7 +89,8 @@ TEST_P(DeepColour, IsThereForFlips) {
     ASSERT_EQ(shown.size(), kFrames);
     for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], colourOf(frame));
     EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
-    EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 == 0, GetParam().hasDeepDesktop == GetParam().hasDeepApplications)
+    EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 == 0,
+              GetParam().hasDeepDesktop == GetParam().hasDeepApplications)
         << "outputs know the format";
   }
   PaintDesktop();
@@ -114,7 +115,8 @@ TEST_P(DeepColour, LetsApplicationsDrawOnTheScreen) {
       ASSERT_EQ(image->Blt(kAll, screen->Back(1), kAll, {.key = host::Blit::Key::Given}), DD_OK);
       ASSERT_EQ(image->Blt(kAll, *screen, kAll, {.key = host::Blit::Key::Given}), DD_OK);
       for (int i = 0; i < 3; ++i) session->board.Blank(0);
-      for (const uint32_t colour : shown) EXPECT_TRUE(colour == 0xA0B0C0 || colour == 0x102030 + flips) << std::hex << colour;
+      for (const uint32_t colour : shown)
+        EXPECT_TRUE(colour == 0xA0B0C0 || colour == 0x102030 + flips) << std::hex << colour;
       EXPECT_EQ(image->Read()[7] & 0xFFFFFF, 0x102030 + flips);
       ASSERT_EQ(image->Fill(kAll, 0x405060), DD_OK);
     }
@@ -163,7 +165,8 @@ TEST_P(DeepColour, GivesTheDesktopBack) {
   host::Display& display = *session->heads[0];
   for (uint32_t flips = 0; flips < 4; ++flips) {
     for (const bool isSwitched : {false, true}) {
-      SCOPED_TRACE(testing::Message() << flips << " flips, " << (isSwitched ? "another program takes the screen" : "the process ends"));
+      SCOPED_TRACE(testing::Message() << flips << " flips, "
+                                      << (isSwitched ? "another program takes the screen" : "the process ends"));
       {
         host::DirectDraw directDraw(display);
         const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
@@ -249,8 +252,9 @@ TEST_P(DeepColour, IsThereForAllOfAChainOrForNone) {
   EXPECT_GT(plain, 0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Values(Depths{"DeepDesktop", true, false}, Depths{"DeepApplications", false, true},
-                                                       Depths{"DeepBoth", true, true}),
+INSTANTIATE_TEST_SUITE_P(, DeepColour,
+                         testing::Values(Depths{"DeepDesktop", true, false}, Depths{"DeepApplications", false, true},
+                                         Depths{"DeepBoth", true, true}),
                          [](const auto& test) { return test.param.name; });
 
 // A pointer that the engine draws lies on the desktop. Applications don't get it, and find nothing to break.
@@ -274,13 +278,15 @@ TEST(DeepScreens, LeaveThePointerOnTheDesktop) {
       Artist artist(display, 5 + Given("SEED"));
       artist.Draw(10);
       POINTL at = {3, 4};
-      ASSERT_EQ(session.driver->DrvSetPointerShape(display.Surface(), black.Object(), nullptr, nullptr, 0, 0, at.x, at.y, nullptr, 0),
+      ASSERT_EQ(session.driver->DrvSetPointerShape(display.Surface(), black.Object(), nullptr, nullptr, 0, 0, at.x,
+                                                   at.y, nullptr, 0),
                 SPS_ACCEPT_NOEXCLUDE);
       const auto wrong = [&](auto pixel, bool hasPointer) {
         uint32_t count = 0;
         for (LONG y = 0; y < kHeight; ++y)
           for (LONG x = 0; x < kWidth; ++x) {
-            const bool isPointer = hasPointer && x >= at.x && x < at.x + kPointerWidth && y >= at.y && y < at.y + kPointerHeight;
+            const bool isPointer =
+                hasPointer && x >= at.x && x < at.x + kPointerWidth && y >= at.y && y < at.y + kPointerHeight;
             count += (pixel(x, y) & 0xFFFFFF) != (isPointer ? 0 : artist.Desktop().Pixel(x, y) & 0xFFFFFF);
           }
         return count;
@@ -326,7 +332,8 @@ TEST(DeepSurfaces, AreFilledWithColoursOfEightBits) {
     ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
     {
       host::DirectDraw directDraw(*session.heads[0]);
-      const auto deep = directDraw.Create({.width = 64, .height = 8, .format = host::RgbFormat(32, 0x3FF00000, 0xFFC00, 0x3FF)});
+      const auto deep =
+          directDraw.Create({.width = 64, .height = 8, .format = host::RgbFormat(32, 0x3FF00000, 0xFFC00, 0x3FF)});
       ASSERT_TRUE(deep);
       ASSERT_EQ(deep->Fill({0, 0, 64, 8}, 0x804020), DD_OK);
       EXPECT_EQ(deep->Read()[65] & 0x3FFFFFFF, test.pixel);
@@ -345,7 +352,8 @@ TEST(DeepSurfaces, KeepEveryColourOfEightBits) {
   {
     constexpr RECTL kTarget = {0, 0, 256, 4};
     host::DirectDraw directDraw(*session.heads[0]);
-    const auto target = directDraw.Create({.width = 256, .height = 4, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+    const auto target =
+        directDraw.Create({.width = 256, .height = 4, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
     const auto image = directDraw.Create({.width = 256, .height = 4});
     ASSERT_TRUE(target && image);
     EXPECT_EQ(DdSurfaceOf(target->Local())->format->id, Format::A2R10G10B10);

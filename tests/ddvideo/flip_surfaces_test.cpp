@@ -23,7 +23,8 @@ class FlipSurfaces : public testing::Test {
     profile.miniport.fenceSerial = 0u - 8 * 300;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session->heads[0]->EnableSurface());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+                session->heads[0]->EnableSurface());
     pdev = session->Pdev();
     directDraw.dhpdev = HandleOf(pdev);
     session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
@@ -33,7 +34,8 @@ class FlipSurfaces : public testing::Test {
     for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, kChain | DDSCAPS_BACKBUFFER);
     DDSURFACEDESC description = {};
     description.ddsCaps = application.list[0]->ddsCaps;
-    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(),
+                                 E_FAIL,      nullptr};
     ASSERT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
     ASSERT_EQ(data.ddRVal, DD_OK);
   }
@@ -270,8 +272,10 @@ TEST_F(FlipSurfaces, AskForBlanks) {
 TEST_F(FlipSurfaces, MayHaveTenBitsForEachColour) {
   Start();
   DD_SURFACE_LOCAL* desktop = application.list[0];
-  DD_SURFACE_LOCAL* deep = &application.Add(kWidth, kHeight, Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF), DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY,
-                                            DDSCAPS2_EXTENDEDFORMAT).local;
+  DD_SURFACE_LOCAL* deep = &application
+                                .Add(kWidth, kHeight, Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF),
+                                     DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY, DDSCAPS2_EXTENDEDFORMAT)
+                                .local;
   DDSURFACEDESC description = {};
   description.ddsCaps = deep->ddsCaps;
   DD_CREATESURFACEDATA creation = {&directDraw, &description, &deep, 1, E_FAIL, nullptr};
@@ -303,7 +307,8 @@ TEST_F(FlipSurfaces, MustFitTheScreen) {
   struct Case { uint32_t width, height; DDPIXELFORMAT format; };
   for (const Case& test : {Case{kWidth / 2, kHeight, kTrueColour}, Case{kWidth, kHeight / 2, kTrueColour},
                            Case{kWidth, kHeight, Rgb(16, 0xF800, 0x7E0, 0x1F)}}) {
-    DD_SURFACE_LOCAL* surface = &application.Add(test.width, test.height, test.format, DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY).local;
+    DD_SURFACE_LOCAL* surface =
+        &application.Add(test.width, test.height, test.format, DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY).local;
     DDSURFACEDESC description = {};
     description.ddsCaps = surface->ddsCaps;
     DD_CREATESURFACEDATA creation = {&directDraw, &description, &surface, 1, E_FAIL, nullptr};

@@ -20,7 +20,8 @@ inline int HalfSample(const Film& film, int k, int x, int y, int first, int step
 }
 
 // `field`: the picture is only the top field, 0, or the bottom one, 1.
-inline void Foretell(Film& film, const Macroblock& macroblock, const Film* forward, const Film* backward, int field = -1) {
+inline void Foretell(Film& film, const Macroblock& macroblock, const Film* forward, const Film* backward,
+                     int field = -1) {
   const uint32_t type = macroblock.type;
   const int columns = film.width / 16;
   const bool isField = field >= 0, isByField = !isField && type & kMacroblockFieldMotion;
@@ -35,13 +36,15 @@ inline void Foretell(Film& film, const Macroblock& macroblock, const Film* forwa
           const int toX = size * column + x, toY = size * row + y;
           int sum = 0, count = 0;
           for (int direction : {0, 1}) {
-            const bool isUsed = direction ? type & kMacroblockBackward : type & kMacroblockForward || !(type & kMacroblockBackward);
+            const bool isUsed =
+                direction ? type & kMacroblockBackward : type & kMacroblockForward || !(type & kMacroblockBackward);
             if (type & kMacroblockIntra || !isUsed) continue;
             const int which = direction + ((isByField && toY & 1) || (hasHalves && y >= size / 2) ? 2 : 0);
             const DXVA_MVvalue& vector = macroblock.vectors[which];
             const int across = k ? vector.horz / 2 : vector.horz;
             const Film& from = direction ? *backward : *forward;
-            const int line = isByField ? toY >> 1 : toY, down = (k ? vector.vert / 2 : vector.vert) / (isByField ? 2 : 1);
+            const int line = isByField ? toY >> 1 : toY,
+                      down = (k ? vector.vert / 2 : vector.vert) / (isByField ? 2 : 1);
             const bool isFromField = isField || isByField;
             const int bottom = isFromField ? type / kMacroblockFieldSelect >> which & 1 : 0;
             sum += HalfSample(from, k, 2 * toX + across, 2 * line + down, bottom, isFromField ? 2 : 1);
@@ -50,7 +53,8 @@ inline void Foretell(Film& film, const Macroblock& macroblock, const Film* forwa
           const int base = count == 0 ? 128 : count == 1 ? sum : (sum + 1) >> 1;
           int block = k ? 3 + k : (x >= 8) + 2 * (y >= 8), line = y % 8;
           if (!k && type & kMacroblockFieldResidual) block = (x >= 8) + 2 * (y & 1), line = y >> 1;
-          film.At(k, toX, isField ? 2 * toY + field : toY) = std::clamp(base + macroblock.blocks[block][8 * line + x % 8], 0, 255);
+          film.At(k, toX, isField ? 2 * toY + field : toY) =
+              std::clamp(base + macroblock.blocks[block][8 * line + x % 8], 0, 255);
         }
       }
     }

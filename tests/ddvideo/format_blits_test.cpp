@@ -144,9 +144,11 @@ TEST(FormatBlits, GiveTheColoursOfAPlainDecoder) {
                                             << format.dwRBitMask << " " << format.dwRGBAlphaBitMask << ", place "
                                             << place << std::dec << ", " << size.cx << " x " << size.cy);
             const DWORD width = size.cx, height = size.cy;
-            Image image = {directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_SYSTEMMEMORY}), {}};
-            const auto texture =
-                directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place});
+            Image image = {
+                directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_SYSTEMMEMORY}),
+                {}};
+            const auto texture = directDraw.Create(
+                {.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place});
             ASSERT_TRUE(image.surface && texture);
             ASSERT_TRUE(Fill(image, random));
             const RECTL all = {0, 0, size.cx, size.cy};

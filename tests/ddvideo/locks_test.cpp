@@ -70,7 +70,8 @@ class Locks : public testing::Test {
   }
 
   DD_LOCKDATA Lock(Surface& surface, const RECTL* area = nullptr, DWORD flags = 0) {
-    DD_LOCKDATA data = {&directDraw, &surface.local, area != nullptr, area ? *area : RECTL{}, nullptr, E_FAIL, nullptr, flags, view};
+    DD_LOCKDATA data = {
+        &directDraw, &surface.local, area != nullptr, area ? *area : RECTL{}, nullptr, E_FAIL, nullptr, flags, view};
     EXPECT_EQ(DdLock(&data), DDHAL_DRIVER_HANDLED);
     EXPECT_EQ(data.ddRVal == DD_OK, data.lpSurfData != nullptr);
     return data;

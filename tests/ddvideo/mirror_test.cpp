@@ -28,9 +28,9 @@ class Mirror : public testing::Test {
     profile.miniport.outputs = 2;
     profile.miniport.features = kFeatureMirror;
     profile.miniport.modes = {{kWidth, kHeight, 60}, {kOutputWidth, kOutputHeight, 60}, {200, 120, 60}};
-    profile.miniport.parameters = {{kParameterDefaultWidth, kOutputWidth}, {kParameterDefaultHeight, kOutputHeight}, {kParameterDefaultBits, 32},
-                                   {kParameterMirrorMayAttach, 1}, {kParameterMirrorAspectMode, kOfFilm},
-                                   {kParameterMirrorCut, 1}};
+    profile.miniport.parameters = {
+        {kParameterDefaultWidth, kOutputWidth}, {kParameterDefaultHeight, kOutputHeight}, {kParameterDefaultBits, 32},
+        {kParameterMirrorMayAttach, 1},         {kParameterMirrorAspectMode, kOfFilm},    {kParameterMirrorCut, 1}};
     return profile;
   }
   void Start(const host::BoardProfile& profile = Profile()) {
@@ -38,7 +38,8 @@ class Mirror : public testing::Test {
     ASSERT_TRUE(session->Load() && Enable(kWidth, kHeight));
   }
   bool Enable(uint32_t width, uint32_t height) {
-    return session->EnableHead(0, host::Mode(width, height, 32)) && Display().EnableSurface() && Display().EnableDirectDraw();
+    return session->EnableHead(0, host::Mode(width, height, 32)) && Display().EnableSurface() &&
+           Display().EnableDirectDraw();
   }
   void TearDown() override {
     if (!session) return;
@@ -66,7 +67,8 @@ TEST_F(Mirror, ShowsFilmsAsTheyAreBlitted) {
   Follow(process, 16.0f / 9);
   host::DirectDraw player(Display(), process);
   auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  auto film = player.Create({.width = 64, .height = 36, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OFFSCREENPLAIN});
+  auto film = player.Create(
+      {.width = 64, .height = 36, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OFFSCREENPLAIN});
   ASSERT_TRUE(screen && film);
   for (uint32_t luma : {16u, 100u, 200u}) {
     ASSERT_TRUE(film->Write(std::vector<uint32_t>(64 * 36, 0x8000 | luma)));
@@ -90,7 +92,8 @@ TEST_F(Mirror, ForgetsFilmsOfOpenGlPrograms) {
   client::Program first(*session, {20, 20, 84, 68}), second(*session, {20, 20, 84, 68});
   for (client::Program* program : {&first, &second}) {
     program->Open(kWidth, kHeight);
-    ASSERT_EQ(program->Make(kFilm, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 40, .height = 30}), 0u);
+    ASSERT_EQ(program->Make(kFilm, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 40, .height = 30}),
+              0u);
     ClientSetMirror mirror;
     mirror.create = 1;
     ASSERT_EQ(program->Ask(mirror), 0u);
@@ -151,8 +154,11 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
   program.Open(kWidth, kHeight);
   constexpr uint32_t kFrame = 20, kRed = 0xFF0000, kGreen = 0x00FF00;
   ASSERT_EQ(program.Make(kFrame, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 48}), 0u);
-  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kFrame, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 64, 24})
-                             .Clear(D3DCLEAR_TARGET, kGreen, {0, 24, 64, 48})), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands()
+                             .Drawables(kFrame, client::kDepth)
+                             .Clear(D3DCLEAR_TARGET, kRed, {0, 0, 64, 24})
+                             .Clear(D3DCLEAR_TARGET, kGreen, {0, 24, 64, 48})),
+            0u);
   ClientUpdateMirror frame;
   frame.resource = kFrame;
   EXPECT_EQ(program.Ask(frame), uint32_t{kClientMirrorRefused});  // it has asked for none yet
@@ -185,7 +191,8 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
     const auto at = [&](LONG x, LONG y) { return host::NarrowColour(shown.At(x, y)) & 0xFFFFFF; };
     const uint32_t colour = c.area.top > 0 ? kGreen : kRed;
     const auto& [left, top, right, bottom] = c.shown;
-    for (const auto& [x, y] : {std::pair{left + 1, top + 1}, {right - 2, bottom - 8}}) EXPECT_EQ(at(x, y), colour) << c.flags << ": " << x << ", " << y;
+    for (const auto& [x, y] : {std::pair{left + 1, top + 1}, {right - 2, bottom - 8}})
+      EXPECT_EQ(at(x, y), colour) << c.flags << ": " << x << ", " << y;
     EXPECT_EQ(top ? at(80, top - 2) : 0, 0u) << c.flags;
     EXPECT_EQ(left ? at(left - 2, 60) : 0, 0u) << c.flags;
   }
@@ -213,14 +220,20 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   host::Process process;
   host::DirectDraw player(Display(), process);
   auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  auto film = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  auto film = player.Create({.width = 160,
+                             .height = 120,
+                             .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY,
+                             .backBuffers = 2});
   ASSERT_TRUE(screen && film);
   ASSERT_TRUE(Paint(*film, 60, 180));
   // The left half is seen.
   const RECTL place = {20, 10, 180, 130};
   auto window = std::make_unique<host::Window>(*Display().Surface(), place);
   ASSERT_EQ(film->UpdateOverlay(*screen, place, {0, 0, 80, 120}), DD_OK);
-  auto at = [](const host::Picture& picture, uint32_t x, uint32_t y) { return int(host::NarrowColour(picture.At(x, y)) & 0xFF); };
+  auto at = [](const host::Picture& picture, uint32_t x, uint32_t y) {
+    return int(host::NarrowColour(picture.At(x, y)) & 0xFF);
+  };
   host::Picture shown = Second();
   ASSERT_EQ(shown.width, kOutputWidth);
   EXPECT_EQ(session->board.Look(0).width, kWidth);
@@ -242,7 +255,11 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   Display().Tick();
   EXPECT_NEAR(at(Second(), 80, 60), Grey(190), 3);
   // Nobody sees another one.
-  auto hidden = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  auto hidden = player.Create({.width = 160,
+                               .height = 120,
+                               .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY,
+                               .backBuffers = 1});
   ASSERT_TRUE(hidden && Paint(hidden->Back(), 60, 60));
   ASSERT_EQ(hidden->Flip(), DD_OK);
   EXPECT_NEAR(at(Second(), 80, 60), Grey(190), 3);
@@ -279,7 +296,8 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   for (const LONG right : {319, 320}) window->Move({60, 10, right, 130});
   EXPECT_NEAR(at(Second(), 130, 60), Grey(180), 3);
   window.reset();
-  for (const LONG right : {220, 221}) ASSERT_EQ(film->UpdateOverlay(*screen, {60, 10, right, 130}, {0, 0, 80, 120}), DD_OK);
+  for (const LONG right : {220, 221})
+    ASSERT_EQ(film->UpdateOverlay(*screen, {60, 10, right, 130}, {0, 0, 80, 120}), DD_OK);
   shown = Second();
   EXPECT_EQ(at(shown, 30, 60), 0);
   EXPECT_NEAR(at(shown, 80, 60), Grey(60), 3);
@@ -287,7 +305,7 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
 
 }  // namespace
 
-// ---- Several films, and their ends -----------------------------------------------------------------------------------
+// ---- Several films, and their ends ----------------------------------------------------------------------------------
 
 namespace {
 
@@ -303,7 +321,10 @@ class Player {
     return screen_ != nullptr;
   }
   bool Open(LONG width = 64, LONG height = 48) {
-    film_ = directDraw_->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OFFSCREENPLAIN});
+    film_ = directDraw_->Create({.width = DWORD(width),
+                                 .height = DWORD(height),
+                                 .format = host::CodedFormat(FourCC("YUY2")),
+                                 .caps = DDSCAPS_OFFSCREENPLAIN});
     return film_ != nullptr;
   }
   bool Show(int luma) {
@@ -314,7 +335,8 @@ class Player {
   void Close() { film_.reset(); }
   void TakeFreeMemory() {
     for (DWORD side : {1024u, 256u, 64u})
-      while (auto surface = directDraw_->Create({.width = side, .height = side, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM})) {
+      while (auto surface = directDraw_->Create(
+                 {.width = side, .height = side, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM})) {
         surface->Fill({0, 0, LONG(side), LONG(side)}, kForeign);
         taken_.push_back(surface);
       }
@@ -359,7 +381,8 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
     // A film over the desktop waits for its turn.
     host::DirectDraw directDraw(Display(), other.process);
     auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-    auto film = directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    auto film = directDraw.Create(
+        {.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
     ASSERT_TRUE(film && Paint(*film, 180, 180));
     ASSERT_EQ(film->UpdateOverlay(*screen, {100, 100, 164, 148}, {0, 0, 64, 48}), DD_OK);
     EXPECT_NEAR(middle(), Grey(100), 3);
@@ -414,7 +437,8 @@ TEST_F(Mirror, OutlivesAnotherMode) {
     const auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
     for (const bool isOverlay : {false, true}) {
       const DWORD caps = isOverlay ? DDSCAPS_OVERLAY : DDSCAPS_OFFSCREENPLAIN;
-      const auto film = player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = caps});
+      const auto film =
+          player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = caps});
       ASSERT_TRUE(screen && film && Paint(*film, 100, 100));
       const RECTL all = {0, 0, 64, 48};
       ASSERT_EQ(isOverlay ? film->UpdateOverlay(*screen, all, all) : screen->Blt(all, *film, all), DD_OK);
@@ -481,7 +505,8 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
         EXPECT_NEAR(at(lines / 8 + 2), Grey(luma), 4);
         EXPECT_NEAR(at(lines / 8 - 2), 0, 1);
         const uint32_t buffer = (session->board.Load(PipeControl(1)) & kPipeShown) >> kPipeShownShift;
-        EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) & kPipeFieldParity);  // or its fields change places
+        EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) &
+                    kPipeFieldParity);  // or its fields change places
       }
       const MiniportShared& shared = session->miniport.Shared();
       EXPECT_EQ(shared.mirrorFrameFlags, uint32_t{kMirrorFrameKeepsAspect});
@@ -510,8 +535,8 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
   }
 }
 
-// Films whose fields don't belong together are seen by single ones, but for televisions that keep their pace: these show
-// both in turn.
+// Films whose fields don't belong together are seen by single ones, but for televisions that keep their pace: these
+// show both in turn.
 TEST_F(Mirror, ShowsFieldsOfFilms) {
   for (const uint32_t television : {0u, 25u, 30u}) {
     host::BoardProfile profile = Profile();
@@ -521,7 +546,11 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
     {
       host::DirectDraw player(Display());
       auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-      auto film = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      auto film = player.Create({.width = 160,
+                                 .height = 120,
+                                 .format = host::CodedFormat(FourCC("YUY2")),
+                                 .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 1});
       ASSERT_TRUE(screen && film);
       for (host::DrawSurface* each : {film.get(), &film->Back()})
         ASSERT_NO_FATAL_FAILURE(WriteFilm(*each, [](LONG, LONG y) { return Yuv{y & 1 ? 180 : 60, 128, 128}; }));
@@ -530,7 +559,9 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
         return picture.width ? int(host::NarrowColour(picture.At(picture.width / 2, picture.height / 2)) & 0xFF) : -1;
       };
       const int both = Grey(120);
-      const auto show = [&](DWORD flags) { return film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, 160, 120}, DDOVER_SHOW | flags); };
+      const auto show = [&](DWORD flags) {
+        return film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, 160, 120}, DDOVER_SHOW | flags);
+      };
       constexpr uint32_t kOneField = 1 << 4, kRate30 = 1 << 24, kRate25 = 1 << 25;
       session->Ask(kSetFilmOptions, {television == 25 ? kRate30 : kRate25});
       ASSERT_EQ(show(DDOVER_BOB | DDOVER_INTERLEAVED), DD_OK);
@@ -542,7 +573,8 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
       session->Ask(kSetFilmOptions, {television == 25 ? kRate25 : kRate30});
       for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD}) {
         ASSERT_EQ(film->Flip(flag), DD_OK);
-        EXPECT_NEAR(shown(), television ? both : Grey(flag == DDFLIP_ODD ? 180 : 60), television ? 45 : 3) << television;
+        EXPECT_NEAR(shown(), television ? both : Grey(flag == DDFLIP_ODD ? 180 : 60), television ? 45 : 3)
+            << television;
         if (!television) continue;
         const uint32_t buffer = (session->board.Load(PipeControl(1)) & kPipeShown) >> kPipeShownShift;
         EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) & kPipeFieldParity);
@@ -671,7 +703,8 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
     // Its application is asked for first.
     auto other = player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2"))});
     SCOPED_TRACE(i);
-    auto film = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    auto film = player.Create(
+        {.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
     ASSERT_TRUE(film);
     for (const LONG right : {160, 120, 80}) {
       ASSERT_EQ(film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, right, 120}), DD_OK);
@@ -775,7 +808,8 @@ TEST_F(Mirror, TakesAnythingFromUtilities) {
   Start();
   Player player(Display());
   ASSERT_TRUE(player.Open());
-  for (const float aspect : {0.0f, -1.0f, 1e30f, 1e-30f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+  for (const float aspect :
+       {0.0f, -1.0f, 1e30f, 1e-30f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
     for (const bool isOutputs : {false, true}) {
       Follow(player.process, isOutputs ? 4.0f / 3 : aspect, isOutputs ? aspect : 4.0f / 3);
       ASSERT_TRUE(player.Show(100));
@@ -818,8 +852,8 @@ TEST_F(Mirror, MakesWayForASecondDesktop) {
   EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(150), 3);
 }
 
-// So does the first one's, when a utility has it cover both outputs. The last frame comes back before there is another. A
-// desktop that is turned leaves it upright.
+// So does the first one's, when a utility has it cover both outputs. The last frame comes back before there is another.
+// A desktop that is turned leaves it upright.
 TEST_F(Mirror, ComesBackAfterAWideDesktop) {
   for (const host::ShownSurface& shown : {host::ShownSurface(), {kSurfaceTurned, 1}}) {
     host::BoardProfile profile = Profile();
@@ -832,7 +866,8 @@ TEST_F(Mirror, ComesBackAfterAWideDesktop) {
       const auto expect = [&](int luma) {
         const host::Picture second = Second();
         ASSERT_EQ(second.width, kOutputWidth);
-        for (const uint32_t y : {1u, 60u, kOutputHeight - 2}) EXPECT_NEAR(int(host::NarrowColour(second.At(80, y)) & 0xFF), Grey(luma), 3);
+        for (const uint32_t y : {1u, 60u, kOutputHeight - 2})
+          EXPECT_NEAR(int(host::NarrowColour(second.At(80, y)) & 0xFF), Grey(luma), 3);
       };
       int luma = 40;
       for (const int frames : {1, 2, 3}) {

@@ -91,9 +91,11 @@ class Overlays : public testing::Test {
     colours.clear();
     if (format.dwFourCC) {
       Yuv blocks[kBlocks];
-      for (Yuv& block : blocks) block = {int32_t(60 + random() % 130), int32_t(100 + random() % 56), int32_t(100 + random() % 56)};
+      for (Yuv& block : blocks)
+        block = {int32_t(60 + random() % 130), int32_t(100 + random() % 56), int32_t(100 + random() % 56)};
       ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, [&](LONG x, LONG y) { return blocks[blockAt(x, y)]; }));
-      for (LONG i = 0; i < kFilmWidth * kFilmHeight; ++i) colours.push_back(ColourOf(blocks[blockAt(i % kFilmWidth, i / kFilmWidth)]));
+      for (LONG i = 0; i < kFilmWidth * kFilmHeight; ++i)
+        colours.push_back(ColourOf(blocks[blockAt(i % kFilmWidth, i / kFilmWidth)]));
       const Yuv& key = blocks[0];
       keyPixel = key.y << 16 | key.u << 8 | key.v;
     } else {
@@ -161,8 +163,10 @@ class Overlays : public testing::Test {
             const LONG low = first + LONG(std::floor(a)) - reach, high = first + LONG(std::floor(b)) + reach;
             return std::pair(std::clamp(low, LONG(0), sides - 1), std::clamp(high, LONG(0), sides - 1));
           };
-          const auto [x0, x1] = span(x, to.left, width, from.left, from.right, kFilmWidth, wish.effects.dwDDFX & DDOVERFX_MIRRORLEFTRIGHT);
-          const auto [y0, y1] = span(y, to.top, height, from.top, from.bottom, kFilmHeight, wish.effects.dwDDFX & DDOVERFX_MIRRORUPDOWN);
+          const auto [x0, x1] = span(x, to.left, width, from.left, from.right, kFilmWidth,
+                                     wish.effects.dwDDFX & DDOVERFX_MIRRORLEFTRIGHT);
+          const auto [y0, y1] =
+              span(y, to.top, height, from.top, from.bottom, kFilmHeight, wish.effects.dwDDFX & DDOVERFX_MIRRORUPDOWN);
           bool hasKey = false, hasOthers = false, isInside = true;
           int32_t low[3] = {255, 255, 255}, high[3] = {}, widest = 0;
           for (LONG sy = y0; sy <= y1; ++sy)
@@ -228,7 +232,8 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
         if (i % 4) {
           const auto side = [&](LONG least, LONG most) { return LONG(least + random() % (most - least + 1)); };
           const LONG left = side(0, 8) * 2, top = side(0, 6) * 2;
-          wish.from = {left, top, left + side(8, (kFilmWidth - left) / 2) * 2, top + side(8, (kFilmHeight - top) / 2) * 2};
+          wish.from = {left, top, left + side(8, (kFilmWidth - left) / 2) * 2,
+                       top + side(8, (kFilmHeight - top) / 2) * 2};
           const LONG x = side(-40, kWidth - 20), y = side(-30, kHeight - 20);
           wish.to = {x, y, x + side(12, 200), y + side(12, 120)};
         } else {
@@ -252,9 +257,10 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
           wish.effects.dwDDFX = DDOVERFX_MIRRORUPDOWN;
         }
         std::ostringstream what;
-        what << bits << " bits, film " << &format - kFormats << ", " << i << ": " << wish.from.left << ", " << wish.from.top
-             << " - " << wish.from.right << ", " << wish.from.bottom << " to " << wish.to.left << ", " << wish.to.top << " - "
-             << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags << ", " << wish.effects.dwDDFX;
+        what << bits << " bits, film " << &format - kFormats << ", " << i << ": " << wish.from.left << ", "
+             << wish.from.top << " - " << wish.from.right << ", " << wish.from.bottom << " to " << wish.to.left << ", "
+             << wish.to.top << " - " << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags
+             << ", " << wish.effects.dwDDFX;
         ASSERT_EQ(Show(wish), DD_OK) << what.str();
         ASSERT_EQ(Difference(Look(), desktop, wish), "") << what.str();
       }
@@ -265,7 +271,8 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
   }
 }
 
-// The outputs were set anew while there was no memory for the film's overlay. Its player goes on, and it is shown again.
+// The outputs were set anew while there was no memory for the film's overlay. Its player goes on, and it is shown
+// again.
 TEST_F(Overlays, ComeBackWhenThereIsMemory) {
   ASSERT_NO_FATAL_FAILURE(Start());
   ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
@@ -299,8 +306,10 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
   for (const int kind : {0, 1, 2, 3}) {
     const bool flips = kind & 1, isDrawn = kind & 2;
     ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
-    for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YUY2"))}) {
-      SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << (isDrawn ? "drawn, " : "") << format.dwFourCC);
+    for (const DDPIXELFORMAT& format :
+         {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YUY2"))}) {
+      SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << (isDrawn ? "drawn, " : "")
+                                      << format.dwFourCC);
       film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = DDSCAPS_OVERLAY,
                                  .backBuffers = 2});
       const auto studio = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format});
@@ -364,13 +373,18 @@ TEST_F(Overlays, ShowSingleFields) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const std::vector<uint32_t> desktop = Look();
   for (const LONG height : {kFilmHeight, kFilmHeight - 1}) {
-    film = directDraw->Create({.width = kFilmWidth, .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
-                               .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    film = directDraw->Create({.width = kFilmWidth,
+                               .height = DWORD(height),
+                               .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY,
+                               .backBuffers = 1});
     ASSERT_TRUE(film);
     const Yuv fields[] = {{60, 110, 140}, {180, 140, 110}};
     for (host::DrawSurface* surface : {film.get(), &film->Back()})
       ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG y) { return fields[y & 1]; }));
-    Wish wish = {.to = {10, 10, 110, 90}, .from = {0, 0, kFilmWidth, height}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
+    Wish wish = {.to = {10, 10, 110, 90},
+                 .from = {0, 0, kFilmWidth, height},
+                 .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
     const auto expect = [&](uint32_t field) {
       colours.assign(kFilmWidth * kFilmHeight, ColourOf(fields[field]));
       EXPECT_EQ(Difference(Look(), desktop, wish), "") << "field " << field << " of " << height << " lines";
@@ -394,7 +408,8 @@ TEST_F(Overlays, ShowSingleFields) {
 TEST_F(Overlays, TellInterlacedOutputsWhichLinesAreTheirs) {
   ASSERT_NO_FATAL_FAILURE(Start());
   session->miniport.Shared().pipeTimings[0].scanFlags = 1;
-  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  film = directDraw->Create(
+      {.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
   ASSERT_TRUE(film);
   host::Board& board = session->board;
   const uint32_t pipe = OverlayPipe(0);
@@ -420,7 +435,8 @@ TEST_F(Overlays, CoverSeveralOutputs) {
     if (outputs == 3) {
       // The third one needs the pipe that would be the first one's overlay.
       HRESULT why = DD_OK;
-      EXPECT_FALSE(directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+      EXPECT_FALSE(
+          directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
       EXPECT_EQ(why, DDERR_NOOVERLAYHW);
     } else {
       ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
@@ -436,7 +452,8 @@ TEST_F(Overlays, CoverSeveralOutputs) {
         if (left == 130) EXPECT_EQ(film->SetOverlayPosition(*screen, left, 10), DD_OK);
         else ASSERT_EQ(Show(wish), DD_OK);
         for (uint32_t output = 0; output < outputs; ++output)
-          ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "") << left << ", output " << output;
+          ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "")
+              << left << ", output " << output;
       }
       film.reset();
     }
@@ -468,7 +485,8 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const std::vector<uint32_t> desktop = Look();
   ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
-  const std::shared_ptr<host::DrawSurface> other = directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY});
+  const std::shared_ptr<host::DrawSurface> other =
+      directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY});
   const std::shared_ptr<host::DrawSurface> plain = directDraw->Create({.width = 64, .height = 48});
   ASSERT_TRUE(other && plain);
   const std::shared_ptr<host::DrawSurface> chain =
@@ -497,7 +515,8 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
   };
   constexpr RECTL kAll = {0, 0, kFilmWidth, kFilmHeight}, kPlace = {10, 10, 100, 90};
   constexpr LONG kFar = 0x7FFFFFFF;
-  for (const RECTL& r : {RECTL{5, 5, 5, 20}, RECTL{20, 20, 5, 5}, RECTL{-kFar, 0, kFar, 20}, RECTL{kFar - 2, kFar - 2, kFar, kFar}}) {
+  for (const RECTL& r :
+       {RECTL{5, 5, 5, 20}, RECTL{20, 20, 5, 5}, RECTL{-kFar, 0, kFar, 20}, RECTL{kFar - 2, kFar - 2, kFar, kFar}}) {
     EXPECT_EQ(ask(film->Local(), r, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
     EXPECT_EQ(ask(film->Local(), kPlace, r, DDOVER_SHOW), DDERR_NOOVERLAYHW);
   }
@@ -533,7 +552,8 @@ TEST_F(Overlays, TakeControlsOfColours) {
     controls.lSaturation = 0;
     ASSERT_EQ(film->SetColours(controls), DD_OK);
     const uint32_t grey = look();
-    for (uint32_t k : {0, 1}) EXPECT_NEAR(channel(grey, k), channel(grey, k + 1), 5) << std::hex << plain << ", " << grey;
+    for (uint32_t k : {0, 1})
+      EXPECT_NEAR(channel(grey, k), channel(grey, k + 1), 5) << std::hex << plain << ", " << grey;
     controls.dwFlags = DDCOLOR_CONTRAST;
     controls.lContrast = 0;
     ASSERT_EQ(film->SetColours(controls), DD_OK);
@@ -557,12 +577,17 @@ TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
     ASSERT_NO_FATAL_FAILURE(kind == 2 ? StartWithoutUnits() : Start());
     const std::vector<uint32_t> desktop = Look();
     const auto play = [&] {
-      film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      film = directDraw->Create({.width = kFilmWidth,
+                                 .height = kFilmHeight,
+                                 .format = kFormats[0],
+                                 .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 1});
       if (!film) return false;
       DDCOLORCONTROL controls = {};
       controls.dwFlags = DDCOLOR_HUE;
       controls.lHue = 20;
-      bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED | flipsItself}) == DD_OK;
+      bool isDone = Show({.to = {10, 10, 110, 90},
+                          .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED | flipsItself}) == DD_OK;
       isDone = film->Flip(DDFLIP_ODD) == DD_OK && isDone;
       film->SetColours(controls);
       film.reset();
@@ -675,7 +700,8 @@ TEST_F(Overlays, ShowWhatIsWrittenWhileTheyAreLocked) {
   }
   EXPECT_EQ(film->Unlock(), DD_OK);
   // So does who flips it.
-  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  film = directDraw->Create(
+      {.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
   ASSERT_TRUE(film);
   ASSERT_EQ(Show(wish), DD_OK);
   for (int blank = 0; blank < 3; ++blank) Look();
@@ -765,7 +791,11 @@ TEST_F(Overlays, ComeInPairsOfColumns) {
     const std::vector<uint32_t> desktop = Look();
     for (const int format : {0, 2, 4}) {
       ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[format]));
-      for (const RECTL& to : {RECTL{20, 10, 20 + kFilmWidth, 10 + kFilmHeight}, {21, 10, 151, 90}, {-31, -5, 60, 50}, {100, 20, 197, 60}, {7, 7, 9, 30}}) {
+      for (const RECTL& to : {RECTL{20, 10, 20 + kFilmWidth, 10 + kFilmHeight},
+                              {21, 10, 151, 90},
+                              {-31, -5, 60, 50},
+                              {100, 20, 197, 60},
+                              {7, 7, 9, 30}}) {
         ASSERT_EQ(Show({.to = to}), DD_OK) << to.left;
         const LONG aside = to.left > 0 && to.left & 1;
         EXPECT_EQ(Difference(Look(), desktop, {.to = {to.left + aside, to.top, to.right + aside, to.bottom}}), "")
@@ -781,7 +811,8 @@ TEST_F(Overlays, ComeInPairsOfColumns) {
 // The engine's ring, and the states that it refers to.
 TEST_F(Overlays, TakeFewWordsAndNothingElse) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  film = directDraw->Create(
+      {.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
   ASSERT_TRUE(film);
   const Wish wish = {.to = {10, 10, 100, 80}};
   ASSERT_EQ(Show(wish), DD_OK);
@@ -854,7 +885,8 @@ TEST_F(Overlays, OfTwoHeadsKeepApart) {
   session->miniport.SetParameter(kHasNoOverlays, 1, 1);
   ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)));
   ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
-  EXPECT_FALSE(host::DirectDraw(*session->heads[1]).Create({.width = 64, .height = 48, .format = kFormats[1], .caps = DDSCAPS_OVERLAY}));
+  EXPECT_FALSE(host::DirectDraw(*session->heads[1])
+                   .Create({.width = 64, .height = 48, .format = kFormats[1], .caps = DDSCAPS_OVERLAY}));
   film.reset();
   ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
   ASSERT_EQ(Show(wish), DD_OK);
@@ -945,7 +977,8 @@ TEST_F(Overlays, ShowNoMemoryThatIsFree) {
       film.reset();
       std::vector<std::shared_ptr<host::DrawSurface>> others;
       for (int k = 0; k < 4; ++k) {
-        others.push_back(directDraw->Create({.width = 160, .height = 120, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM}));
+        others.push_back(
+            directDraw->Create({.width = 160, .height = 120, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM}));
         ASSERT_TRUE(others.back());
         ASSERT_EQ(others.back()->Fill({0, 0, 160, 120}, 0xABCDEF), DD_OK);
         isEither();
@@ -958,8 +991,12 @@ TEST_F(Overlays, ShowNoMemoryThatIsFree) {
 
 // As if it were drawn there.
 TEST_F(Overlays, TurnWithTheDesktop) {
-  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3},
-                                          {kSurfaceMirrored}, {kSurfaceDoubled}, {kSurfaceDeeper, 0, 1}}) {
+  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1},
+                                          {kSurfaceTurned, 2},
+                                          {kSurfaceTurned, 3},
+                                          {kSurfaceMirrored},
+                                          {kSurfaceDoubled},
+                                          {kSurfaceDeeper, 0, 1}}) {
     for (const int kind : {0, 1, 2, 3}) {
       const bool isDrawn = kind & 1, isWhole = kind & 2;  // as large as the desktop
       if (isDrawn && shown.kind == kSurfaceDeeper) continue;
@@ -970,9 +1007,11 @@ TEST_F(Overlays, TurnWithTheDesktop) {
       ASSERT_TRUE(to.right <= size.cx && to.bottom <= size.cy);
       if (isWhole) {
         from = to = {0, 0, size.cx, size.cy};
-        film = directDraw->Create({.width = DWORD(size.cx), .height = DWORD(size.cy), .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
+        film = directDraw->Create(
+            {.width = DWORD(size.cx), .height = DWORD(size.cy), .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
         ASSERT_TRUE(film);
-        for (LONG x = 0; x < size.cx; x += 10) EXPECT_EQ(film->Fill({x, x / 2, size.cx, size.cy}, random() & 0xFFFFFF), DD_OK);
+        for (LONG x = 0; x < size.cx; x += 10)
+          EXPECT_EQ(film->Fill({x, x / 2, size.cx, size.cy}, random() & 0xFFFFFF), DD_OK);
       } else {
         ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
       }
@@ -992,7 +1031,8 @@ TEST_F(Overlays, TurnWithTheDesktop) {
       }
       // Between blocks of colours that are enlarged, a few pixels are mixed.
       EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0)
-          << "kind " << shown.kind << ", " << shown.quarterTurns << (isDrawn ? ", without a unit" : "") << (isWhole ? ", whole" : "");
+          << "kind " << shown.kind << ", " << shown.quarterTurns << (isDrawn ? ", without a unit" : "")
+          << (isWhole ? ", whole" : "");
       Stop();
     }
   }
@@ -1014,7 +1054,8 @@ TEST_F(Overlays, AreDrawnWhereNoUnitIsFree) {
     const auto expect = [&](const Wish& wish, const std::string& what) {
       Await();
       for (uint32_t output = 0; output < kOutputs; ++output)
-        ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "") << what << ", output " << output;
+        ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "")
+            << what << ", output " << output;
     };
     // As a plain array has it.
     const auto fill = [&](const RECTL& r, uint32_t colour) {
@@ -1042,8 +1083,9 @@ TEST_F(Overlays, AreDrawnWhereNoUnitIsFree) {
           wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
         }
         std::ostringstream text;
-        text << bits << " bits, film " << &format - kFormats << ", " << i << ": to " << wish.to.left << ", " << wish.to.top << " - "
-             << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags << ", " << wish.effects.dwDDFX;
+        text << bits << " bits, film " << &format - kFormats << ", " << i << ": to " << wish.to.left << ", "
+             << wish.to.top << " - " << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags
+             << ", " << wish.effects.dwDDFX;
         const std::string what = text.str();
         ASSERT_EQ(Show(wish), DD_OK) << what;
         ASSERT_NO_FATAL_FAILURE(expect(wish, what));
@@ -1078,7 +1120,8 @@ TEST_F(Overlays, AreDrawnWhereTheBoardGivesNoUnit) {
       EXPECT_EQ(Difference(Look(), desktop, wish), "");
     } else {
       HRESULT why = DD_OK;
-      EXPECT_FALSE(directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+      EXPECT_FALSE(
+          directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
       EXPECT_EQ(why, DDERR_NOOVERLAYHW);
     }
     Stop();

@@ -64,7 +64,8 @@ class ScaledOutput : public testing::Test {
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
     const CDevLockGuard lock(session->Pdev());
-    return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead, kConfigPartnerView, &asked);
+    return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead, kConfigPartnerView,
+                              &asked);
   }
   RECTL All() const { return {0, 0, desktop_.width, desktop_.height}; }
 
@@ -179,7 +180,8 @@ TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
       session->board.Run();
       session->board.Blank(onHead);
       const std::vector<uint32_t> atOnce = session->board.Look(onHead).pixels;  // no timer is needed for it
-      EXPECT_TRUE(at.x >= view.left && at.x <= view.right && at.y >= view.top && at.y <= view.bottom) << onHead << ": " << at.x;
+      EXPECT_TRUE(at.x >= view.left && at.x <= view.right && at.y >= view.top && at.y <= view.bottom)
+          << onHead << ": " << at.x;
       ExpectShown(view, onHead);
       EXPECT_EQ(session->board.Look(onHead).pixels, atOnce);
     }
@@ -194,14 +196,16 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
   host::Bitmap shape(4, 8, BMF_1BPP);  // four white pixels
   for (LONG y = 0; y < 8; ++y) shape.Bytes()[y * shape->lDelta] = y < 4 ? 0 : 0xF0;
   const auto choose = [&](uint32_t head) {
-    return DrvSetPointerShape(session->heads[head]->Surface(), shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr, 0);
+    return DrvSetPointerShape(session->heads[head]->Surface(), shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr,
+                              0);
   };
   const auto point = [&](uint32_t head, LONG x, LONG y) {
     SURFOBJ* desktop = session->heads[head]->Surface();
     DrvMovePointer(desktop, x, y, nullptr);
     const host::Picture shown = Shown();
     DrvMovePointer(desktop, -1, -1, nullptr);
-    const auto found = std::find_if(shown.pixels.begin(), shown.pixels.end(), [](uint32_t pixel) { return pixel != 0; });
+    const auto found =
+        std::find_if(shown.pixels.begin(), shown.pixels.end(), [](uint32_t pixel) { return pixel != 0; });
     const uint32_t at = found - shown.pixels.begin();
     return found == shown.pixels.end() ? std::pair(-1u, -1u) : std::pair(at % shown.width, at / shown.width);
   };
@@ -215,7 +219,8 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
     // Another program has the screen for a while. With that a head's view of itself ends.
     for (const bool isBack : {false, true}) {
       if (isBack && onHead == 0) break;
-      ASSERT_TRUE(!isBack || (session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true) && View(All())));
+      ASSERT_TRUE(!isBack ||
+                  (session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true) && View(All())));
       if (isBack) choose(0);
       EXPECT_EQ(point(0, 200, 100), std::pair(100u, 50u)) << isBack;
       ASSERT_TRUE(View({80, 60, 240, 180}, onHead, 0));
@@ -373,8 +378,9 @@ TEST_F(ScaledOutput, SpeaksToTelevisions) {
 }
 
 TEST_F(ScaledOutput, KeepsOffBorders) {
-  Start({}, 0x0001, {},
-        {{kParameterBorderLeft, 8}, {kParameterBorderTop, 4}, {kParameterBorderRight, 40}, {kParameterBorderBottom, 60}});
+  Start(
+      {}, 0x0001, {},
+      {{kParameterBorderLeft, 8}, {kParameterBorderTop, 4}, {kParameterBorderRight, 40}, {kParameterBorderBottom, 60}});
   ASSERT_TRUE(View(All()) && Switch(1, TRUE));
   host::Brush ground(0x808080), corner(0xF0F0F0);
   host::Canvas desktop(*session->heads[0]->Surface());
@@ -430,7 +436,8 @@ TEST_F(ScaledOutput, TurnsViews) {
     ASSERT_TRUE(View(All()) && Switch(1, TRUE));
     const host::Picture picture = Shown();
     for (uint32_t at = quarterTurns % 2; at < 4; at += 2)
-      EXPECT_EQ(host::NarrowColour(picture.At(kCorners[at].x, kCorners[at].y)), at == quarterTurns ? 0xFFFFFFu : 0x604020u)
+      EXPECT_EQ(host::NarrowColour(picture.At(kCorners[at].x, kCorners[at].y)),
+                at == quarterTurns ? 0xFFFFFFu : 0x604020u)
           << quarterTurns << " turns, corner " << at;
   }
   End();
@@ -515,17 +522,21 @@ TEST_F(ScaledOutput, FollowsApplications) {
   End();
 }
 
-// So are films over the desktop: one is seen where the desktop has a colour, the other is as large as all of it. The second
-// head has a film of its own, which comes back with its desktop.
+// So are films over the desktop: one is seen where the desktop has a colour, the other is as large as all of it. The
+// second head has a film of its own, which comes back with its desktop.
 TEST_F(ScaledOutput, FollowsFilms) {
   Start();
   ASSERT_TRUE(session->heads[0]->EnableDirectDraw() && session->heads[1]->EnableDirectDraw());
   {
     host::DirectDraw first(*session->heads[0]), second(*session->heads[1]);
-    const auto screen = first.Create({.caps = DDSCAPS_PRIMARYSURFACE}), otherScreen = second.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    const auto screen = first.Create({.caps = DDSCAPS_PRIMARYSURFACE}),
+               otherScreen = second.Create({.caps = DDSCAPS_PRIMARYSURFACE});
     const auto make = [](host::DirectDraw& player, const RECTL& all, DWORD colour) {
-      auto film = player.Create({.width = DWORD(all.right), .height = DWORD(all.bottom), .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
-                                 .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      auto film = player.Create({.width = DWORD(all.right),
+                                 .height = DWORD(all.bottom),
+                                 .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                 .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 1});
       const bool isDone = film && film->Fill(all, colour) == DD_OK && film->Back().Fill(all, 0xA0D0F0) == DD_OK;
       return isDone ? film : nullptr;
     };
@@ -543,7 +554,9 @@ TEST_F(ScaledOutput, FollowsFilms) {
       ASSERT_TRUE(film);
       DDOVERLAYFX effects = {};
       effects.dckDestColorkey = {kKey, kKey};
-      ASSERT_EQ(film->UpdateOverlay(*screen, place, all, DDOVER_SHOW | (hasKey ? DWORD{DDOVER_KEYDESTOVERRIDE} : 0), effects), DD_OK);
+      ASSERT_EQ(
+          film->UpdateOverlay(*screen, place, all, DDOVER_SHOW | (hasKey ? DWORD{DDOVER_KEYDESTOVERRIDE} : 0), effects),
+          DD_OK);
       const auto colour = [&](uint32_t output) { return host::NarrowColour(session->board.Look(output).At(150, 100)); };
       ASSERT_TRUE(View(All()) && Switch(1, TRUE));
       ExpectShown(All());
@@ -576,7 +589,10 @@ TEST_F(ScaledOutput, FollowsOpenGlPrograms) {
     ASSERT_EQ(program.Send(client::Program::Clear(0x804020, {0, 0, 200, 150})), 0u);
     ASSERT_EQ(program.Present(200, 150), 0u);
     ExpectShown(All());
-    ASSERT_EQ(program.Send(host::GlCommands().Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, 0x205080, {0, 0, 200, 150})), 0u);
+    ASSERT_EQ(program.Send(host::GlCommands()
+                               .Drawables(client::kFront, client::kDepth)
+                               .Clear(D3DCLEAR_TARGET, 0x205080, {0, 0, 200, 150})),
+              0u);
     ExpectShown(All());
     auto* pixels = static_cast<uint32_t*>(program.process.Allocate(200 * 150 * 4));
     std::fill_n(pixels, 200 * 150, 0x60A030);
@@ -723,7 +739,8 @@ TEST_F(ScaledOutput, ForgetsTheRampsOfPrograms) {
   for (const uint32_t head : {0, 1}) host::Canvas(*session->heads[head]->Surface()).Fill(All(), grey);
   const auto load = [&](bool isInverted) {
     GammaRamp256 ramp;
-    for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = 257 * (isInverted ? 255 - i / 2 : i);
+    for (uint32_t i = 0; i < 256; ++i)
+      ramp.red[i] = ramp.green[i] = ramp.blue[i] = 257 * (isInverted ? 255 - i / 2 : i);
     return DrvIcmSetDeviceGammaRamp(session->heads[1]->Pdev(), 1, &ramp);
   };
   const auto centre = [&] { return Shown().At(kShownWidth / 2, kShownHeight / 2); };

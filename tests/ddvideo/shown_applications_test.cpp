@@ -105,8 +105,8 @@ TEST(ShownApplications, DrawOnTheDesktop) {
           }
           const std::vector<uint8_t> before(row(0), row(size.cy));
           for (LONG y = 0; y < height; ++y)
-            memcpy(row(part.top + y) + part.left * bytes, before.data() + (source.top + y) * desktop->lDelta + source.left * bytes,
-                   width * bytes);
+            memcpy(row(part.top + y) + part.left * bytes,
+                   before.data() + (source.top + y) * desktop->lDelta + source.left * bytes, width * bytes);
         }
         if (const std::string difference = Difference(*session, desktop); !difference.empty()) {
           ADD_FAILURE() << what << " " << i << ": " << difference;
@@ -141,10 +141,12 @@ class Viewer {
     const LONG height = static_cast<LONG>(shown.height) / outputs_, all = height + LONG{host::Heads::kBlankLines};
     for (LONG output = 0; output < outputs_; ++output) {
       const LONG start = std::max(part_.top, output * height), end = std::min(part_.bottom, (output + 1) * height);
-      const LONG top = std::max(output * height + first, start), bottom = std::min(output * height + first + lines, end);
+      const LONG top = std::max(output * height + first, start),
+                 bottom = std::min(output * height + first + lines, end);
       if (top >= bottom) continue;
-      const std::vector<uint32_t> column = session_.board.ReadPixels(
-          {shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth}, part_.left, top, 1, bottom - top);
+      const std::vector<uint32_t> column =
+          session_.board.ReadPixels({shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth},
+                                    part_.left, top, 1, bottom - top);
       if (top == start) colours_[output] = column[0];
       for (const uint32_t pixel : column) isTorn_ |= pixel != colours_[output];
     }
@@ -169,7 +171,8 @@ class Viewer {
 TEST(ShownApplications, AreNeverSeenHalfDone) {
   constexpr uint32_t kLong = 400, kShort = 64, kRegistersInRing = 4;
   struct Case : Shown { uint32_t outputs = 1, debugFlags = 0; };
-  for (const Case& test : {Case{{"turned by a quarter", {kSurfaceTurned, 1}}}, {{"turned by half", {kSurfaceTurned, 2}}, 2},
+  for (const Case& test : {Case{{"turned by a quarter", {kSurfaceTurned, 1}}},
+                           {{"turned by half", {kSurfaceTurned, 2}}, 2},
                            {{"turned by three quarters", {kSurfaceTurned, 3}, 16}, 1, kRegistersInRing}}) {
     const bool isSideways = test.surface.quarterTurns & 1;
     for (const bool isCareful : {false, true}) {
@@ -204,7 +207,8 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
         std::mt19937 random(test.bits + Given("SEED"));
         for (int i = 0; i < 8; ++i) {
           // When the blank is about to end, nobody can tell.
-          for (uint32_t waits = random() % 16; waits || viewer.Line() > LONG{kLong}; waits -= waits != 0) session.board.Wait();
+          for (uint32_t waits = random() % 16; waits || viewer.Line() > LONG{kLong}; waits -= waits != 0)
+            session.board.Wait();
           const uint32_t value = random();
           if (i % 2) {
             ASSERT_EQ(screen->Fill(changed, value), DD_OK);
@@ -212,7 +216,8 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
             host::DrawSurface::Pixels pixels;
             ASSERT_EQ(screen->Lock(pixels, &changed), DD_OK);
             for (LONG y = 0; y < changed.bottom - changed.top; ++y)
-              std::fill_n(pixels.data + y * pixels.pitch, (changed.right - changed.left) * test.bits / 8, uint8_t(value));
+              std::fill_n(pixels.data + y * pixels.pitch, (changed.right - changed.left) * test.bits / 8,
+                          uint8_t(value));
             ASSERT_EQ(screen->Unlock(), DD_OK);
           }
         }
@@ -244,7 +249,8 @@ TEST(ShownApplications, HoldNoPointerBack) {
   SURFOBJ* desktop = session.heads[0]->Surface();
   host::Bitmap shape(8, 16, BMF_1BPP);  // a white square
   for (LONG y = 0; y < 16; ++y) shape.Bytes()[y * shape->lDelta] = y < 8 ? 0 : 0xFF;
-  ASSERT_EQ(DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
   ASSERT_TRUE(session.heads[1]->EnableDirectDraw());
   {
     host::DirectDraw directDraw(*session.heads[1]);
@@ -276,8 +282,9 @@ TEST(ShownApplications, DontMeetThePointer) {
       host::Canvas canvas(*desktop);
       host::Brush grey(0xC0C0C0), white(0xFFFFFF);
       ASSERT_TRUE(canvas.Fill({0, 0, kWidth, kHeight}, grey));
-      ASSERT_EQ(session->driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0),
-                SPS_ACCEPT_NOEXCLUDE);
+      ASSERT_EQ(
+          session->driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0),
+          SPS_ACCEPT_NOEXCLUDE);
       const CPdev* pdev = session->Pdev();
       const auto shown = [&](LONG x, LONG y) {
         const bool isOther = pdev->transform.active;
@@ -333,7 +340,8 @@ TEST(ShownApplications, DrawOnDesktopsWhoseOutputsWereSetAnew) {
     CPdev* pdev = session->Pdev();
     {
       const CDevLockGuard lock(pdev);
-      for (BOOL on : {FALSE, TRUE}) ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, on, kConfigModeSet));
+      for (BOOL on : {FALSE, TRUE})
+        ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, on, kConfigModeSet));
     }
     ASSERT_EQ(screen->Back().Fill({0, 0, kWidth, kHeight}, 0x123456), DD_OK);
     EXPECT_EQ(session->board.Load(PipeStartAddress(0, 0)), pdev->displayedPlacement & ~3u);

@@ -1,5 +1,5 @@
-// What Direct3D has drawn with smooth edges is what applications see. The tests play Direct3D's part: SurfaceShadowUpdate
-// comes before its drawing.
+// What Direct3D has drawn with smooth edges is what applications see. The tests play Direct3D's part:
+// SurfaceShadowUpdate comes before its drawing.
 #include "driver/ddvideo/supersample.h"
 
 #include <random>
@@ -17,7 +17,8 @@ namespace {
 
 using Picture = std::vector<uint32_t>;
 constexpr uint32_t kWidth = 96, kHeight = 32;
-constexpr DWORD kTarget = DDSCAPS_3DDEVICE | DDSCAPS_OFFSCREENPLAIN, kBack = DDSCAPS_3DDEVICE | DDSCAPS_FLIP | DDSCAPS_BACKBUFFER;
+constexpr DWORD kTarget = DDSCAPS_3DDEVICE | DDSCAPS_OFFSCREENPLAIN,
+                kBack = DDSCAPS_3DDEVICE | DDSCAPS_FLIP | DDSCAPS_BACKBUFFER;
 constexpr DDPIXELFORMAT kColours = Rgb(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000);  // every bit means something
 constexpr uint32_t kOn = 0x51;  // AAMode
 
@@ -33,7 +34,8 @@ class Supersampled : public testing::Test {
     session->miniport.SetOption("3D.AAMode", mode);
     for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender", "3D.OGLTearingFree"})
       session->miniport.SetOption(option, isDeep);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session->heads[0]->EnableSurface());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+                session->heads[0]->EnableSurface());
     pdev = session->Pdev();
     directDraw.dhpdev = HandleOf(pdev);
     free = Free();
@@ -52,13 +54,15 @@ class Supersampled : public testing::Test {
     if (session) End();
   }
   ULONG Map(ULONG before) {
-    DD_MAPMEMORYDATA data = {&directDraw, !before, reinterpret_cast<HANDLE>(host::Process::Current().Id()), before, E_FAIL};
+    DD_MAPMEMORYDATA data = {&directDraw, !before, reinterpret_cast<HANDLE>(host::Process::Current().Id()), before,
+                             E_FAIL};
     EXPECT_EQ(DdMapMemory(&data), DDHAL_DRIVER_HANDLED);
     return data.fpProcess;
   }
   uint32_t Free() const { return VidMemLocalFree(pdev->vidMem->layout, 0, TRUE); }
 
-  Surface* TryCreate(uint32_t width, uint32_t height, DWORD caps, const DDPIXELFORMAT& format = kColours, DWORD caps2 = 0) {
+  Surface* TryCreate(uint32_t width, uint32_t height, DWORD caps, const DDPIXELFORMAT& format = kColours,
+                     DWORD caps2 = 0) {
     Surface& surface = application.Add(width, height, format, caps | DDSCAPS_VIDEOMEMORY, caps2);
     DDSURFACEDESC description = {};
     description.ddsCaps = surface.local.ddsCaps;
@@ -201,8 +205,8 @@ TEST_F(Supersampled, SurfacesHaveLargerCompanions) {
 }
 
 
-// Each pixel has four of the same colour in the companion: whoever draws where, all is as without one. So it is with ten
-// bits for each colour, and while surfaces take turns on the screen.
+// Each pixel has four of the same colour in the companion: whoever draws where, all is as without one. So it is with
+// ten bits for each colour, and while surfaces take turns on the screen.
 class SupersampledDrawing : public Supersampled, public testing::WithParamInterface<bool> {};
 
 TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
@@ -211,7 +215,8 @@ TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
   constexpr int kOnScreen = 2, kTargets = 4, kAllSurfaces = 5;
   Surface* surfaces[kAllSurfaces] = {&Create(kWidth, kHeight, DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_3DDEVICE),
                                      &Create(kWidth, kHeight, kBack), &Create(kWidth, kHeight, kTarget),
-                                     &Create(kWidth, kHeight, kTarget), &Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN)};
+                                     &Create(kWidth, kHeight, kTarget),
+                                     &Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN)};
   const auto untilDone = [](const auto& request) {
     HRESULT answer;
     while ((answer = request()) == DDERR_WASSTILLDRAWING) KernelPause("test: a surface in use");
@@ -253,7 +258,8 @@ TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
     const LONG width = 1 + below(kWidth), height = 1 + below(kHeight);
     const POINTL at = {below(kWidth - width + 1), below(kHeight - height + 1)};
     const POINTL start = {below(kWidth - width + 1), below(kHeight - height + 1)};
-    const RECTL place = {at.x, at.y, at.x + width, at.y + height}, part = {start.x, start.y, start.x + width, start.y + height};
+    const RECTL place = {at.x, at.y, at.x + width, at.y + height},
+                part = {start.x, start.y, start.x + width, start.y + height};
     const auto draw = [&](const Picture* source, uint32_t colour) {
       const Picture before = source ? *source : Picture();
       for (LONG y = 0; y < height; ++y)
@@ -297,7 +303,8 @@ TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
           return status.ddRVal;
         });
         Picture shown = session->board.Look(0).pixels;
-        for (uint32_t& pixel : shown) pixel = host::NarrowColour(pixel) | (pictures[to][&pixel - shown.data()] & 0xFF000000);
+        for (uint32_t& pixel : shown)
+          pixel = host::NarrowColour(pixel) | (pictures[to][&pixel - shown.data()] & 0xFF000000);
         ASSERT_NO_FATAL_FAILURE(expectSame(shown, to));
         break;
     }
@@ -319,7 +326,8 @@ TEST_F(Supersampled, EdgesAreSmoothForEverybody) {
     for (const uint32_t pixel : picture)
       for (const int shift : {0, 8, 16}) ASSERT_NEAR(pixel >> shift & 0xFF, 0x80, 2);
   };
-  EXPECT_EQ(DrvDeriveSurface(&directDraw, &target.local), nullptr) << "the graphics engine would draw beside the companion";
+  EXPECT_EQ(DrvDeriveSurface(&directDraw, &target.local), nullptr)
+      << "the graphics engine would draw beside the companion";
   DrawStripes(target, 0, 0xFFFFFFFF);
   constexpr DWORD kPresents = DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION;
   for (int i = 0; i < 3; ++i) ASSERT_EQ(Copy(window, kAll, target, kAll, kPresents), DD_OK);
@@ -341,7 +349,8 @@ TEST_F(Supersampled, BlitsReachTheEdges) {
     }
     ASSERT_EQ(Fill(target, all, 0x12345678), DD_OK);
     ASSERT_EQ(Copy(other, all, target, all), DD_OK);
-    for (Surface* surface : {&target, &other}) EXPECT_EQ(Locked(*surface), Picture(width * height, 0x12345678)) << width;
+    for (Surface* surface : {&target, &other})
+      EXPECT_EQ(Locked(*surface), Picture(width * height, 0x12345678)) << width;
   }
 }
 
@@ -351,7 +360,8 @@ TEST_F(Supersampled, DepthsStayWhatTheyAre) {
   Surface& before = Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN);
   ASSERT_EQ(Fill(before, kAll, 0x123456), DD_OK);
   Destroy(before.local);
-  Surface &depth = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth), &copy = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth);
+  Surface &depth = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth),
+          &copy = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth);
   EXPECT_EQ(Locked(depth), Picture(kWidth * kHeight, 0));
   Render(depth);
   DD_BLTDATA clear = {};
@@ -363,12 +373,14 @@ TEST_F(Supersampled, DepthsStayWhatTheyAre) {
   DrawStripes(depth, 0x100000, 0xF00000);
   ASSERT_EQ(Copy(copy, kAll, depth, kAll), DD_OK);
   for (Surface* surface : {&copy, &depth})
-    for (const uint32_t pixel : Locked(*surface)) ASSERT_TRUE(pixel == 0x100000 || pixel == 0xF00000) << std::hex << pixel;
+    for (const uint32_t pixel : Locked(*surface))
+      ASSERT_TRUE(pixel == 0x100000 || pixel == 0xF00000) << std::hex << pixel;
 }
 
 TEST_F(Supersampled, FlipsShowWhatIsDrawn) {
   Start();
-  Surface &front = Create(kWidth, kHeight, DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_3DDEVICE), &back = Create(kWidth, kHeight, kBack);
+  Surface &front = Create(kWidth, kHeight, DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_3DDEVICE),
+          &back = Create(kWidth, kHeight, kBack);
   const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(5, 5)); };
   const auto wait = [&](const auto& isDone) {
     while (!isDone()) KernelPause("test: flip");

@@ -1,4 +1,5 @@
-// Applications hand memory of their own to the driver, and another of their threads takes it away in the middle of a call.
+// Applications hand memory of their own to the driver, and another of their threads takes it away in the middle of a
+// call.
 #include <atomic>
 #include <thread>
 
@@ -55,8 +56,10 @@ void TakeMemory(bool hasNoWindows) {
     host::DirectDraw directDraw(display, process);
     const host::SurfaceWish wish = {.width = kSide, .height = kSide};
     const auto before = directDraw.Create(wish), target = directDraw.Create(wish), after = directDraw.Create(wish);
-    const auto source = directDraw.Create({.width = kSide, .height = kSide, .caps = DDSCAPS_SYSTEMMEMORY | DDSCAPS_OFFSCREENPLAIN});
-    const auto distant = directDraw.Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
+    const auto source =
+        directDraw.Create({.width = kSide, .height = kSide, .caps = DDSCAPS_SYSTEMMEMORY | DDSCAPS_OFFSCREENPLAIN});
+    const auto distant =
+        directDraw.Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
     ASSERT_TRUE(before && target && after && source && distant);
     const std::vector<uint32_t> image(kSide * kSide, 0x345678), ground(kSide * kSide, 7);
     ASSERT_TRUE(source->Write(image));
@@ -81,8 +84,8 @@ void TakeMemory(bool hasNoWindows) {
           EXPECT_EQ(target->Read(), image);
         }
       }
-      // The driver's copies for locks are the application's, too. Images in local memory only have one when the aperture
-      // is full.
+      // The driver's copies for locks are the application's, too. Images in local memory only have one when the
+      // aperture is full.
       host::DrawSurface& locked = hasNoWindows ? *target : *distant;
       for (uint32_t i = 1; i <= 100; ++i) {
         host::DrawSurface::Pixels pixels;

@@ -47,7 +47,8 @@ class VideoComponent : public testing::Test {
   std::shared_ptr<host::DrawSurface> Make(LONG width, LONG height, const std::optional<DDPIXELFORMAT>& format = {}) {
     return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = format});
   }
-  std::shared_ptr<host::DrawSurface> Make(const Pixels& pixels, const std::optional<DDPIXELFORMAT>& format = {}, LONG width = kColumns) {
+  std::shared_ptr<host::DrawSurface> Make(const Pixels& pixels, const std::optional<DDPIXELFORMAT>& format = {},
+                                          LONG width = kColumns) {
     const auto surface = Make(width, pixels.size() / width, format);
     return surface && surface->Write(pixels) ? surface : nullptr;
   }
@@ -58,13 +59,16 @@ class VideoComponent : public testing::Test {
   }
 
   // Channels of eight bits, two steps apart at most.
-  static std::string Difference(const Pixels& pixels, const std::function<uint32_t(LONG x, LONG y)>& expected, LONG width = kColumns) {
+  static std::string Difference(const Pixels& pixels, const std::function<uint32_t(LONG x, LONG y)>& expected,
+                                LONG width = kColumns) {
     for (size_t i = 0; i < pixels.size(); ++i) {
       const LONG x = i % width, y = i / width;
       const uint32_t want = expected(x, y);
       for (const uint32_t shift : {0, 8, 16})
         if (std::abs(int(pixels[i] >> shift & 0xFF) - int(want >> shift & 0xFF)) > 2)
-          return (std::ostringstream() << std::hex << pixels[i] << " in place of " << want << std::dec << " at " << x << ", " << y).str();
+          return (std::ostringstream() << std::hex << pixels[i] << " in place of " << want << std::dec << " at " << x
+                                       << ", " << y)
+              .str();
     }
     return "";
   }
@@ -81,8 +85,10 @@ constexpr uint32_t Grey(uint32_t value) { return value * 0x10101; }
 TEST_F(VideoComponent, OpensFunctionsByTheirNames) {
   for (const uint32_t features : {0u, kFeatureCommandSurface9 | kFeatureMirror}) {
     ASSERT_NO_FATAL_FAILURE(Start({}, features));
-    const struct { GUID name; uint32_t code, size; } functions[] = {
-        {kVideoCmdProcessing, 4, 88}, {kVideoCmdPresenting, features ? 9u : 0u, 68}, {kVideoCmdStream, features ? 8u : 0u, 40}};
+    const struct { GUID name; uint32_t code, size;
+    } functions[] = {{kVideoCmdProcessing, 4, 88},
+                     {kVideoCmdPresenting, features ? 9u : 0u, 68},
+                     {kVideoCmdStream, features ? 8u : 0u, 40}};
     for (const auto& [name, code, size] : functions) {
       host::VideoFunction function(*directDraw, name);
       ASSERT_TRUE(function.Surface().Local());
@@ -123,7 +129,8 @@ TEST_F(VideoComponent, MakesPicturesOutOfOthers) {
       {"copied", kProcessStretch | kProcessFilterNone, [&](LONG x, LONG y) { return at(from, x, y); }},
       {"left to right", kProcessMirrorX, [&](LONG x, LONG y) { return at(from, kColumns - 1 - x, y); }},
       {"upside down", kProcessMirrorY, [&](LONG x, LONG y) { return at(from, x, kLines - 1 - y); }},
-      {"both", kProcessMirrorX | kProcessMirrorY, [&](LONG x, LONG y) { return at(from, kColumns - 1 - x, kLines - 1 - y); }},
+      {"both", kProcessMirrorX | kProcessMirrorY,
+       [&](LONG x, LONG y) { return at(from, kColumns - 1 - x, kLines - 1 - y); }},
       {"grey", kProcessGrey, [&](LONG x, LONG y) { return Grey(at(from, x, y) & 0xFF); }},
       {"nothing", kProcessNothing, [&](LONG x, LONG y) { return at(before, x, y); }},
   };
@@ -201,7 +208,8 @@ TEST_F(VideoComponent, JoinsPlanes) {
 TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
   constexpr RECTL kPlace = {40, 30, 40 + kColumns, 30 + kLines};
   const std::vector<RECTL> covers = {{60, 20, 80, 50}, {90, 60, 200, 66}};
-  for (const host::ShownSurface& shown : {host::ShownSurface{}, host::ShownSurface{kSurfaceTurned, 1}, host::ShownSurface{kSurfaceTurned, 3}}) {
+  for (const host::ShownSurface& shown :
+       {host::ShownSurface{}, host::ShownSurface{kSurfaceTurned, 1}, host::ShownSurface{kSurfaceTurned, 3}}) {
     ASSERT_NO_FATAL_FAILURE(Start(shown));
     const auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
     ASSERT_TRUE(screen);
@@ -237,7 +245,8 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
       }
       EXPECT_EQ(Difference(screen->Read(), [&](LONG x, LONG y) {
         const auto holds = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
-        if (!holds(kPlace) || holds(covers[0]) || holds(covers[1]) || (kind == 5 && (y - kPlace.top) % 2)) return 0x123456u;
+        if (!holds(kPlace) || holds(covers[0]) || holds(covers[1]) || (kind == 5 && (y - kPlace.top) % 2))
+          return 0x123456u;
         const uint32_t pixel = picture[(y - kPlace.top) * kColumns + x - kPlace.left];
         const uint32_t value = isWide ? pixel >> 8 : pixel;
         return isColour ? pixel : Grey(hasTable ? 255 - value : value);
@@ -247,12 +256,16 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
   }
 }
 
-// Desktops of eight bits may be shown with ten: greys have them all there, and go through the output's ramps like the rest.
+// Desktops of eight bits may be shown with ten: greys have them all there, and go through the output's ramps like the
+// rest.
 TEST_F(VideoComponent, DrawsGreysOfTenBits) {
   constexpr RECTL kPlace = {40, 30, 40 + kColumns, 30 + kLines};
   const RECTL cover = {60, 20, 80, 50};
-  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceDeeper, 0, 1}, {kSurfaceDeeper, 0, 2}, {kSurfaceDeeper, 0, 3},
-                                          {kSurfaceDeeperTurned, 1, 3}, {kSurfaceDeeperTurned, 2, 1}}) {
+  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceDeeper, 0, 1},
+                                          {kSurfaceDeeper, 0, 2},
+                                          {kSurfaceDeeper, 0, 3},
+                                          {kSurfaceDeeperTurned, 1, 3},
+                                          {kSurfaceDeeperTurned, 2, 1}}) {
     ASSERT_NO_FATAL_FAILURE(Start(shown));
     GammaRamp256 bent;
     for (uint32_t i = 0; i < 256; ++i) bent.red[i] = bent.green[i] = bent.blue[i] = i * i;
@@ -318,7 +331,8 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
     if (format == kStreamYuy2Pairs) continue;
     for (uint32_t frame = 0; frame < 3; ++frame) {
       SCOPED_TRACE(testing::Message() << "format " << format << ", frame " << frame);
-      const bool isFilm = format >= kStreamYv12 && format <= kStreamYuy2, isGrey = format == kStreamGrey8 || format == kStreamGrey16;
+      const bool isFilm = format >= kStreamYv12 && format <= kStreamYuy2,
+                 isGrey = format == kStreamGrey8 || format == kStreamGrey16;
       uint32_t colours[2];
       Yuv samples[2];
       for (uint32_t side = 0; side < 2; ++side) {
@@ -336,7 +350,8 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
       for (uint32_t y = 0; y < kFrameHeight; ++y)
         for (uint32_t x = 0; x < kFrameWidth; ++x) {
           if (format == kStreamNv12 && y && !x) next += kGap;
-          const uint32_t side = x >= kFrameWidth / 2, r = colours[side] >> 16, g = colours[side] >> 8 & 0xFF, b = colours[side] & 0xFF;
+          const uint32_t side = x >= kFrameWidth / 2, r = colours[side] >> 16, g = colours[side] >> 8 & 0xFF,
+                         b = colours[side] & 0xFF;
           const auto ten = [](uint32_t value) { return value << 2 | value >> 6; };
           const auto wide = [&](uint32_t value) { return ten(value) << 5; };
           const uint32_t luma = samples[side].y, tint = x & 1 ? samples[side].v : samples[side].u;
@@ -360,7 +375,8 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
             case kStreamBgrOrGrey: put(1, {b, g, r, 1}); break;
           }
         }
-      for (uint32_t i = 0; (format == kStreamYv12 || format == kStreamNv12) && i < kFrameWidth * kFrameHeight / 4; ++i) {
+      for (uint32_t i = 0; (format == kStreamYv12 || format == kStreamNv12) && i < kFrameWidth * kFrameHeight / 4;
+           ++i) {
         if (format == kStreamNv12 && i % (kFrameWidth / 2) == 0) next += kGap;
         const Yuv& sample = samples[i % (kFrameWidth / 2) >= kFrameWidth / 4];
         if (format == kStreamNv12) put(1, {uint32_t(sample.u), uint32_t(sample.v)});
@@ -407,10 +423,12 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
   ASSERT_NO_FATAL_FAILURE(Start({}, kFeatureCommandSurface9 | kFeatureMirror));
   host::Process process;
   host::DirectDraw player(*session->heads[0], process);
-  host::VideoFunction functions[] = {{player, kVideoCmdProcessing}, {player, kVideoCmdPresenting}, {player, kVideoCmdStream}};
+  host::VideoFunction functions[] = {
+      {player, kVideoCmdProcessing}, {player, kVideoCmdPresenting}, {player, kVideoCmdStream}};
   for (host::VideoFunction& function : functions) ASSERT_TRUE(function.IsOpen());
   const auto pick = [&](const auto& list) { return std::data(list)[random() % std::size(list)]; };
-  const uint32_t extremes[] = {0, 1, 3, 8, 64, 4095, 16383, 300000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, uint32_t(random())};
+  const uint32_t extremes[] = {0,     1,      3,          8,          64,         4095,
+                               16383, 300000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, uint32_t(random())};
 
   std::shared_ptr<host::DrawSurface> surfaces[5];
   Pixels pixels[5];
@@ -419,7 +437,8 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
     const uint32_t masks[] = {0xFFFFFF, 0xFFFF, 0xFF, 0xFFFF, 0xFF};
     const std::optional<DDPIXELFORMAT> formats[] = {{}, k565, kBytes, host::CodedFormat(FourCC("YUY2")), kBytes};
     pixels[i] = Random(masks[i], i == 4 ? 256 : kColumns * kLines);
-    surfaces[i] = player.Create({.width = i == 4 ? 256u : uint32_t(kColumns), .height = i == 4 ? 1u : uint32_t(kLines), .format = formats[i]});
+    surfaces[i] = player.Create(
+        {.width = i == 4 ? 256u : uint32_t(kColumns), .height = i == 4 ? 1u : uint32_t(kLines), .format = formats[i]});
     ASSERT_TRUE(surfaces[i] && surfaces[i]->Write(pixels[i]));
     names.push_back(functions[0].NameOf(*surfaces[i]));
   }
@@ -437,14 +456,19 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
     return random() % 3 ? RECTL{} : RECTL{side(), side(), side(), side()};
   };
   const auto side = [&](auto& block, const auto& list) {
-    block = {.surface = pick(list), .address = random() % 4 ? 0 : pick(extremes), .offset = pick(extremes), .pitch = pick(extremes),
+    block = {.surface = pick(list),
+             .address = random() % 4 ? 0 : pick(extremes),
+             .offset = pick(extremes),
+             .pitch = pick(extremes),
              .bitsPerPixel = uint16_t(pick(std::initializer_list<uint32_t>{0, 6, 8, 16, 32, 0xFFFF})),
              .qualifiers = uint16_t(random() % 3 ? 0 : random() & 0x3F)};
   };
   const int count = Given("CALLS", 1500);
   for (int i = 0; i < count; ++i) {
     const LONG left = random() % kColumns, top = random() % kLines;
-    const RECTL to = random() & 1 ? kAll : RECTL{left, top, left + 1 + LONG(random() % (kColumns - left)), top + 1 + LONG(random() % (kLines - top))};
+    const RECTL to = random() & 1 ? kAll
+                                  : RECTL{left, top, left + 1 + LONG(random() % (kColumns - left)),
+                                          top + 1 + LONG(random() % (kLines - top))};
     if (const uint32_t kind = random() % 8; kind < 4) {
       VideoProcessBlock block = {};
       block.flags = random() % 4 ? 1u << random() % 29 : random();
@@ -482,7 +506,8 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
       functions[2].Send(block);
     } else {  // no block at all
       host::VideoFunction& function = functions[random() % 3];
-      function.Header().command = random() % 2 ? reinterpret_cast<uint32_t>(bytes) + 65536 - random() % 96 : pick(extremes);
+      function.Header().command =
+          random() % 2 ? reinterpret_cast<uint32_t>(bytes) + 65536 - random() % 96 : pick(extremes);
       host::DrawSurface::Pixels memory;
       if (random() & 1) target->Blt(to, function.Surface(), {0, 0, 1, 1});
       else if (function.Surface().Lock(memory, nullptr, 0, false) == DD_OK) function.Surface().Unlock();
@@ -490,7 +515,8 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
     }
     if (random() % 16 == 0) session->board.Blank(random() & 1);
     if (i % 100 && i + 1 != count) continue;
-    for (uint32_t k = 0; k < 5; ++k) ASSERT_EQ(surfaces[k]->Read(), pixels[k]) << "surface " << k << " after call " << i;
+    for (uint32_t k = 0; k < 5; ++k)
+      ASSERT_EQ(surfaces[k]->Read(), pixels[k]) << "surface " << k << " after call " << i;
   }
   process.Free(bytes);
 }

@@ -28,7 +28,8 @@ uint32_t FieldOf(uint32_t colour) {
     const host::YuvSample sample = host::FieldSample(field);
     const uint32_t want = ColourOf({sample.y, sample.u, sample.v});
     bool isLike = true;
-    for (const uint32_t shift : {0, 8, 16}) isLike &= std::abs(int(colour >> shift & 0xFF) - int(want >> shift & 0xFF)) <= 6;
+    for (const uint32_t shift : {0, 8, 16})
+      isLike &= std::abs(int(colour >> shift & 0xFF) - int(want >> shift & 0xFF)) <= 6;
     if (isLike) return field;
   }
   return kNone;
@@ -103,7 +104,8 @@ class VideoPorts : public testing::Test {
       for (LONG y = kPlace.top + 2; y < kPlace.bottom - 2; ++y)
         for (LONG x = kPlace.left + 2; x < kPlace.right - 2; ++x)
           for (const uint32_t shift : {0, 8, 16}) {
-            const int difference = int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF) - int(colour >> shift & 0xFF);
+            const int difference =
+                int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF) - int(colour >> shift & 0xFF);
             ASSERT_LE(std::abs(difference), 3) << x << ", " << y << " beside field " << FieldOf(colour);
           }
       const uint32_t field = FieldOf(colour);
@@ -116,7 +118,8 @@ class VideoPorts : public testing::Test {
   }
   void ExpectOrder(uint32_t least, uint32_t longestGap) {
     EXPECT_GE(shown.size(), least);
-    for (size_t i = 1; i < shown.size(); ++i) EXPECT_LE(shown[i] - shown[i - 1], longestGap) << "after field " << shown[i - 1];
+    for (size_t i = 1; i < shown.size(); ++i)
+      EXPECT_LE(shown[i] - shown[i - 1], longestGap) << "after field " << shown[i - 1];
   }
 
   // Lines that have gone into memory while a few fields came.
@@ -142,12 +145,17 @@ class VideoPorts : public testing::Test {
 TEST_F(VideoPorts, ShowEachFieldByThemselves) {
   host::BoardProfile atOnce = host::PlainProfile(2);
   atOnce.board.atOnce = true;
-  const struct { host::BoardProfile profile; DWORD surfaces, flags, format; DWORD overlayFlags = DDOVER_SHOW; } kinds[] = {
+  const struct {
+    host::BoardProfile profile;
+    DWORD surfaces, flags, format;
+    DWORD overlayFlags = DDOVER_SHOW;
+  } kinds[] = {
       {host::PlainProfile(2), 2, DDVP_AUTOFLIP, FourCC("YUY2")},
       {host::LocalRingsProfile(2), 4, DDVP_AUTOFLIP, FourCC("UYVY")},
       {host::PlainProfile(2, 0x0401), 1, 0, FourCC("YUY2")},
       {atOnce, 1, DDVP_INTERLEAVE, FourCC("YUY2"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
-      {host::EnginePagesProfile(2), 2, DDVP_AUTOFLIP | DDVP_INTERLEAVE, FourCC("UYVY"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
+      {host::EnginePagesProfile(2), 2, DDVP_AUTOFLIP | DDVP_INTERLEAVE, FourCC("UYVY"),
+       DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
   };
   for (const auto& kind : kinds) {
     ASSERT_NO_FATAL_FAILURE(Start(kind.profile));
@@ -209,7 +217,8 @@ TEST_F(VideoPorts, SpoilNothingThatIsDrawnMeanwhile) {
   for (const host::BoardProfile& profile : {late, atOnce}) {
     ASSERT_NO_FATAL_FAILURE(Start(profile));
     ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
-    const auto from = directDraw->Create({.width = 20, .height = 20}), to = directDraw->Create({.width = 60, .height = 50});
+    const auto from = directDraw->Create({.width = 20, .height = 20}),
+               to = directDraw->Create({.width = 60, .height = 50});
     ASSERT_TRUE(from && to);
     Watch();
     {
@@ -235,8 +244,8 @@ TEST_F(VideoPorts, SpoilNothingThatIsDrawnMeanwhile) {
   }
 }
 
-// The application changes how they are shown while the next field arrives. Of two surfaces the one on show is soon written
-// again.
+// The application changes how they are shown while the next field arrives. Of two surfaces the one on show is soon
+// written again.
 TEST_F(VideoPorts, ShowWholeFieldsWhateverIsChanged) {
   host::BoardProfile late = host::PlainProfile(2), atOnce = late;
   atOnce.board.atOnce = true;
@@ -261,7 +270,9 @@ TEST_F(VideoPorts, ShowWholeFieldsWhateverIsChanged) {
 // Somebody writes them past their player, as a port does.
 TEST_F(VideoPorts, DrawFilmsAnewThatOthersWrite) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+  film = directDraw->Create({.width = DWORD(kField.cx),
+                             .height = DWORD(kField.cy),
+                             .format = host::CodedFormat(FourCC("YUY2")),
                              .caps = DDSCAPS_OVERLAY});
   ASSERT_TRUE(film);
   ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, kField.cy}, DDOVER_SHOW | DDOVER_AUTOFLIP), DD_OK);
@@ -309,7 +320,9 @@ TEST_F(VideoPorts, TakeTheSurfaceThatTheApplicationGives) {
 // A film begins black, and the first field isn't painted over when the board comes to that.
 TEST_F(VideoPorts, KeepTheirFirstField) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+  film = directDraw->Create({.width = DWORD(kField.cx),
+                             .height = DWORD(kField.cy),
+                             .format = host::CodedFormat(FourCC("YUY2")),
                              .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
   ASSERT_TRUE(film);
   port = std::make_unique<host::VideoPort>(*directDraw, kField);
@@ -324,8 +337,11 @@ TEST_F(VideoPorts, KeepTheirFirstField) {
 // VBI has surfaces of its own. Of a picture's surfaces that take turns by themselves, one is exchanged.
 TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
-                             .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, .backBuffers = 3});
+  film = directDraw->Create({.width = DWORD(kField.cx),
+                             .height = DWORD(kField.cy),
+                             .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT,
+                             .backBuffers = 3});
   std::shared_ptr<host::DrawSurface> vbi[2];
   for (auto& surface : vbi)
     surface = directDraw->Create({.width = DWORD(kField.cx), .height = 10, .format = host::CodedFormat(FourCC("YUY2")),
@@ -410,7 +426,9 @@ TEST_F(VideoPorts, WriteNothingAfterTheirEnd) {
 // The board goes on with the old surface until the field ends.
 TEST_F(VideoPorts, LeaveASurfaceBeforeItGoes) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  const host::SurfaceWish wish = {.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+  const host::SurfaceWish wish = {.width = DWORD(kField.cx),
+                                  .height = DWORD(kField.cy),
+                                  .format = host::CodedFormat(FourCC("YUY2")),
                                   .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT};
   auto first = directDraw->Create(wish), second = directDraw->Create(wish);
   ASSERT_TRUE(first && second);
@@ -438,8 +456,8 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
   port = std::make_unique<host::VideoPort>(*directDraw, kField);
   ASSERT_EQ(port->Result(), DD_OK);
   ASSERT_EQ(port->Offered().size(), 1u);
-  EXPECT_EQ(port->Offered()[0].dwFlags,
-            DWORD{DDVPCONNECT_DOUBLECLOCK | DDVPCONNECT_INVERTPOLARITY | DDVPCONNECT_HALFLINE | DDVPCONNECT_INTERLACED});
+  EXPECT_EQ(port->Offered()[0].dwFlags, DWORD{DDVPCONNECT_DOUBLECLOCK | DDVPCONNECT_INVERTPOLARITY |
+                                              DDVPCONNECT_HALFLINE | DDVPCONNECT_INTERLACED});
   EXPECT_EQ(port->Offered()[0].dwPortWidth, 8u);
   const auto codes = [](const std::vector<DDPIXELFORMAT>& formats) {
     std::vector<DWORD> list;
@@ -464,13 +482,17 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
 TEST_F(VideoPorts, LeaveNothingWhenSomethingIsRefused) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const auto play = [&] {
-    film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(2 * kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
-                               .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, .backBuffers = 1});
+    film = directDraw->Create({.width = DWORD(kField.cx),
+                               .height = DWORD(2 * kField.cy),
+                               .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT,
+                               .backBuffers = 1});
     port = std::make_unique<host::VideoPort>(*directDraw, kField);
     DDVIDEOPORTINFO how = {};
     how.dwVPFlags = DDVP_AUTOFLIP | DDVP_INTERLEAVE;
     const bool isDone = film && port->Start({film.get(), &film->Back()}, how) == DD_OK &&
-                        film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, 2 * kField.cy}, DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED) == DD_OK;
+                        film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, 2 * kField.cy},
+                                            DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED) == DD_OK;
     for (int i = 0; i < 3; ++i) {
       session->board.Run();
       session->board.Field();
@@ -507,7 +529,9 @@ TEST_F(VideoPorts, LeaveNothingWhenSomethingIsRefused) {
 TEST_F(VideoPorts, TellWhereASurfaceLies) {
   ASSERT_NO_FATAL_FAILURE(Start());
   port = std::make_unique<host::VideoPort>(*directDraw, kField);
-  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+  film = directDraw->Create({.width = DWORD(kField.cx),
+                             .height = DWORD(kField.cy),
+                             .format = host::CodedFormat(FourCC("YUY2")),
                              .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
   ASSERT_TRUE(film);
   ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, [](LONG x, LONG y) { return Yuv{int32_t(x + 3 * y), 100, 150}; }));
@@ -530,7 +554,9 @@ TEST_F(VideoPorts, TellWhereASurfaceLies) {
 TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const auto make = [&](LONG width, LONG height) {
-    return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
+    return directDraw->Create({.width = DWORD(width),
+                               .height = DWORD(height),
+                               .format = host::CodedFormat(FourCC("YUY2")),
                                .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
   };
   for (int i = 0, count = Given("CALLS", 60); i < count; ++i) {
@@ -541,7 +567,8 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
     ASSERT_EQ(port->Result(), DD_OK);
     const LONG width = pick({32, 64, 128}), height = pick({8, 24, 48, 120});
     // Neighbours in memory on both sides.
-    const auto before = make(64, 64), film = make(width, height), second = make(pick({32, 128}), pick({8, 60})), behind = make(64, 64);
+    const auto before = make(64, 64), film = make(width, height), second = make(pick({32, 128}), pick({8, 60})),
+               behind = make(64, 64);
     ASSERT_TRUE(before && film && second && behind);
     const std::vector<uint32_t> pixels(64 * 64, 0x5A5A);
     ASSERT_TRUE(before->Write(pixels) && behind->Write(pixels));
@@ -551,8 +578,8 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
     how.dwPrescaleWidth = pick({field.cx, field.cx / 2, 7});
     how.dwPrescaleHeight = pick({field.cy, field.cy, 3});
     how.dwVBIHeight = pick({0, 0, 6, 100});
-    SCOPED_TRACE(testing::Message() << i << ": fields " << field.cx << " x " << field.cy << ", surface " << width << " x "
-                                    << height << ", flags " << how.dwVPFlags);
+    SCOPED_TRACE(testing::Message() << i << ": fields " << field.cx << " x " << field.cy << ", surface " << width
+                                    << " x " << height << ", flags " << how.dwVPFlags);
     const HRESULT started = port->Start({film.get()}, how);
     if (width < field.cx && !(how.dwVPFlags & DDVP_PRESCALE)) {
       EXPECT_EQ(started, E_NOTIMPL);
@@ -566,12 +593,14 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   }
 
   // The unit writes pixels of 16 bits, whatever a surface has.
-  for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F),
-                                      host::RgbFormat(8, 0, 0, 0), host::CodedFormat(FourCC("YV12")), host::CodedFormat(FourCC("NV12"))}) {
+  for (const DDPIXELFORMAT& format :
+       {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F),
+        host::RgbFormat(8, 0, 0, 0), host::CodedFormat(FourCC("YV12")), host::CodedFormat(FourCC("NV12"))}) {
     session->board.Plug({.columns = DWORD(kField.cx), .lines = DWORD(kField.cy)});
     port = std::make_unique<host::VideoPort>(*directDraw, kField);
     for (const DWORD kind : {DDSCAPS_OVERLAY, DDSCAPS_OFFSCREENPLAIN}) {
-      const auto other = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = format, .caps = kind | DDSCAPS_VIDEOPORT});
+      const auto other = directDraw->Create(
+          {.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = format, .caps = kind | DDSCAPS_VIDEOPORT});
       if (!other) continue;
       EXPECT_EQ(port->Start({other.get()}), E_NOTIMPL) << format.dwFourCC << ", " << format.dwRGBBitCount;
       const auto film = make(kField.cx, kField.cy);

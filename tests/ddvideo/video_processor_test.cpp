@@ -105,7 +105,8 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
           EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
           const bool isEven = isFirst == (order == DXVA_SampleFieldInterleavedEvenFirst);
           int most = 0;
-          for (const uint32_t pixel : picture->Read()) most = std::max(most, Distance(pixel, RgbOf(isEven ? kRed : kBlue)));
+          for (const uint32_t pixel : picture->Read())
+            most = std::max(most, Distance(pixel, RgbOf(isEven ? kRed : kBlue)));
           EXPECT_LE(most, 4);
         }
     }
@@ -120,7 +121,8 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
     EXPECT_EQ(Bytes(*frame), Bytes(*expected));
 
     const auto narrow = Bob({0, 0, 32, kHeight}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
-    const auto outside = Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight + 2}, true, DXVA_SampleFieldInterleavedOddFirst);
+    const auto outside =
+        Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight + 2}, true, DXVA_SampleFieldInterleavedOddFirst);
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {other.get(), source.get()}), E_INVALIDARG);
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {frame.get(), other.get()}), E_INVALIDARG);
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &narrow, sizeof(blt), nullptr, 0, {frame.get(), source.get()}), E_INVALIDARG);
@@ -147,7 +149,8 @@ TEST_F(VideoProcessor, KeepsLinesInTheirPlace) {
   source->Unlock();
   double sums[2] = {};
   for (bool isFirst : {true, false}) {
-    const auto blt = Bob({0, 0, kWidth, 4 * kHeight}, {0, 0, kWidth, kHeight}, isFirst, DXVA_SampleFieldInterleavedEvenFirst);
+    const auto blt =
+        Bob({0, 0, kWidth, 4 * kHeight}, {0, 0, kWidth, kHeight}, isFirst, DXVA_SampleFieldInterleavedEvenFirst);
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
     const std::vector<uint32_t> shown = picture->Read();
     for (int y = 4 * 8; y < 4 * (kHeight - 8); ++y) sums[isFirst] += shown[y * kWidth] & 0xFF;
@@ -175,7 +178,8 @@ TEST_F(VideoProcessor, CopiesPartsOfFilms) {
                   &expected[2 * (kWidth * y + to.left)]);
     const std::vector<uint8_t> copied = Bytes(*copy);
     const auto [a, b] = std::mismatch(copied.begin(), copied.end(), expected.begin());
-    EXPECT_TRUE(a == copied.end()) << from.left << ": byte " << a - copied.begin() << " is " << int(*a) << ", not " << int(*b);
+    EXPECT_TRUE(a == copied.end()) << from.left << ": byte " << a - copied.begin() << " is " << int(*a) << ", not "
+                                   << int(*b);
   }
 }
 
@@ -187,13 +191,15 @@ TEST_F(VideoProcessor, DrawsOnWhatIsShown) {
   Start(profile);
   const DWORD code = FourCC("YUY2");
   const DXVA_VideoDesc description = Description(code);
-  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &description, sizeof(description));
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &description,
+                           sizeof(description));
   host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &description, sizeof(description));
   const RECTL all = {0, 0, kWidth, kHeight}, place = {100, 100, 100 + kWidth, 100 + kHeight};
   {
     auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
     auto source = Film(code);
-    auto film = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::CodedFormat(code), .caps = DDSCAPS_OVERLAY});
+    auto film = directDraw->Create(
+        {.width = kWidth, .height = kHeight, .format = host::CodedFormat(code), .caps = DDSCAPS_OVERLAY});
     ASSERT_TRUE(screen && source && film);
     ASSERT_EQ(film->UpdateOverlay(*screen, place, all), DD_OK);
     for (const Yuv& colour : {kRed, kBlue}) {
@@ -201,15 +207,19 @@ TEST_F(VideoProcessor, DrawsOnWhatIsShown) {
       for (host::DrawSurface* target : {screen.get(), film.get()}) {
         const auto frame = Bob(all, all, true, DXVA_SampleFieldInterleavedEvenFirst);
         const DXVA_ProcAmpControlBlt adjusted = {sizeof(adjusted), all, all, 1, 0, 5, 0, 5};
-        EXPECT_EQ(colour.y == kRed.y ? bob.Render(kDxvaVideoBlt, &frame, sizeof(frame), nullptr, 0, {target, source.get()})
-                                     : control.Render(kDxvaVideoBlt, &adjusted, sizeof(adjusted), nullptr, 0, {target, source.get()}),
+        EXPECT_EQ(colour.y == kRed.y
+                      ? bob.Render(kDxvaVideoBlt, &frame, sizeof(frame), nullptr, 0, {target, source.get()})
+                      : control.Render(kDxvaVideoBlt, &adjusted, sizeof(adjusted), nullptr, 0, {target, source.get()}),
                   DD_OK);
       }
       session->board.Run();
       for (int i = 0; i < 2; ++i) session->board.Blank(0);
       const host::Picture shown = session->board.Look(0);
       for (const RECTL& of : {all, place})
-        EXPECT_LE(Distance(host::NarrowColour(shown.At(shown.width - of.left - 20, shown.height - of.top - 20)), RgbOf(colour)), 5) << of.left;
+        EXPECT_LE(Distance(host::NarrowColour(shown.At(shown.width - of.left - 20, shown.height - of.top - 20)),
+                           RgbOf(colour)),
+                  5)
+            << of.left;
     }
   }
 }
@@ -222,7 +232,8 @@ TEST_F(VideoProcessor, OutlivesItsDisplaysRest) {
     SCOPED_TRACE(i);
     host::DirectDraw films(*session->heads[0]);
     const host::SurfaceWish wish = {.width = kWidth, .height = kHeight, .format = host::CodedFormat(FourCC("YUY2"))};
-    const auto source = films.Create(wish), frame = films.Create(wish), picture = films.Create({.width = 100, .height = 37});
+    const auto source = films.Create(wish), frame = films.Create(wish),
+               picture = films.Create({.width = 100, .height = 37});
     ASSERT_TRUE(source && frame && picture);
     Paint(*source, kRed, kBlue);
     const auto blt = Bob({0, 0, 100, 37}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
@@ -289,17 +300,21 @@ TEST_F(VideoProcessor, FollowsThePublishedFormulas) {
         for (float contrast : {2.5f, 5.0f, 6.0f})
           for (float brightness : {-10.0f, 0.0f, 5.0f}) {
             const DXVA_ProcAmpControlBlt blt = {sizeof(blt), all, all, 1, brightness, contrast, hue, saturation};
-            ASSERT_EQ(control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
-            const double c = contrast / 5, s = c * saturation / 5, angle = hue * M_PI / 180, u = colour.u - 128, v = colour.v - 128;
+            ASSERT_EQ(control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}),
+                      DD_OK);
+            const double c = contrast / 5, s = c * saturation / 5, angle = hue * M_PI / 180, u = colour.u - 128,
+                         v = colour.v - 128;
             const double y = (colour.y - 16) * c + brightness * 0.0077 * 255;
-            const double newU = (u * std::cos(angle) + v * std::sin(angle)) * s, newV = (v * std::cos(angle) - u * std::sin(angle)) * s;
+            const double newU = (u * std::cos(angle) + v * std::sin(angle)) * s,
+                         newV = (v * std::cos(angle) - u * std::sin(angle)) * s;
             const auto whole = [](double value) { return int(std::lround(std::clamp(value, 0.0, 255.0))); };
-            const std::array<int, 3> expected = {whole(1.164 * y + 1.596 * newV), whole(1.164 * y - 0.813 * newV - 0.391 * newU),
+            const std::array<int, 3> expected = {whole(1.164 * y + 1.596 * newV),
+                                                 whole(1.164 * y - 0.813 * newV - 0.391 * newU),
                                                  whole(1.164 * y + 2.018 * newU)};
             EXPECT_LE(Distance(picture->Read()[0], expected), 6)
-                << colour.y << " " << colour.u << " " << colour.v << ": hue " << hue << ", saturation " << saturation << ", contrast "
-                << contrast << ", brightness " << brightness << ": " << std::hex << picture->Read()[0] << " for " << std::dec
-                << expected[0] << " " << expected[1] << " " << expected[2];
+                << colour.y << " " << colour.u << " " << colour.v << ": hue " << hue << ", saturation " << saturation
+                << ", contrast " << contrast << ", brightness " << brightness << ": " << std::hex << picture->Read()[0]
+                << " for " << std::dec << expected[0] << " " << expected[1] << " " << expected[2];
           }
   }
 }
@@ -346,12 +361,15 @@ TEST_F(VideoProcessor, KeepsToItsTarget) {
   const DXVA_VideoDesc film = Description(FourCC("YUY2"));
   host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &film, sizeof(film));
   host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &film, sizeof(film));
-  auto guard = Film(FourCC("YUY2")), source = Film(FourCC("YUY2")), second = Film(FourCC("YUY2")), last = Film(FourCC("YUY2"));
+  auto guard = Film(FourCC("YUY2")), source = Film(FourCC("YUY2")), second = Film(FourCC("YUY2")),
+       last = Film(FourCC("YUY2"));
   auto picture = Picture(100, 60), planes = Film(FourCC("YV12"));
   for (auto& one : {guard, source, second, last}) Paint(*one, kRed, kBlue);
   const std::vector<uint8_t> before = Bytes(*guard);
   const auto rectangle = [&] {
-    const auto side = [&] { return pick({0, 0, 1, 7, 30, kHeight, kWidth, kWidth + 1, 100, -1, 0x7FFFFFFF, LONG(0x80000000)}); };
+    const auto side = [&] {
+      return pick({0, 0, 1, 7, 30, kHeight, kWidth, kWidth + 1, 100, -1, 0x7FFFFFFF, LONG(0x80000000)});
+    };
     return random() % 2 ? RECTL{0, 0, kWidth, kHeight} : RECTL{side(), side(), side(), side()};
   };
   for (int i = 0; i < calls; ++i) {

@@ -139,8 +139,8 @@ TEST_F(HeadLutsTest, TablesHoldTheRampsWhereTheEngineLooks) {
   const std::unique_ptr<CSurface> drawn = session.Create(Format::A8R8G8B8, 32, 32);
   const host::ImageWords target = SurfaceSession::Words(*drawn);
   CPrimaryDmaBuffer* ring = pdev->commandRing;
-  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktSurface2, kPktSurface2 + 1>(region.green->layout.placement, 0x34020020u,
-                                                                             target.address, target.layout);
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktSurface2, kPktSurface2 + 1>(
+      region.green->layout.placement, 0x34020020u, target.address, target.layout);
   ring->Emit<kPktControl, kPktWriteMask>(
       kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 2 << kControlTargetShift, 0xFFFFFFFFu);
   ring->Emit<kPktSource, kPktDestination, kPktDraw>(0u, 0u, 32u << 16 | 32);

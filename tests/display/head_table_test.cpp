@@ -76,7 +76,8 @@ TEST_F(HeadTable, DividesTheDesktopAmongTheOutputs) {
     record.outputs.outputs[2] = {1, test.column, test.row, 0, 0, 0};
     RECTL rect = {};
     ASSERT_TRUE(HeadOutputRect(table, 2, 1, &rect));
-    EXPECT_TRUE(RectEqual(rect, test.expected)) << rect.left << ' ' << rect.top << ' ' << rect.right << ' ' << rect.bottom;
+    EXPECT_TRUE(RectEqual(rect, test.expected))
+        << rect.left << ' ' << rect.top << ' ' << rect.right << ' ' << rect.bottom;
     EXPECT_FALSE(HeadOutputRect(table, 0, 1, &rect));
   }
 }

@@ -25,7 +25,8 @@ int Match(const std::vector<ModeRecord>& modes, const ModeRecord& request, uint3
 }  // namespace
 
 TEST(DisplayModes, TheClosestModeIsChosenByTheFlags) {
-  const std::vector<ModeRecord> modes = {Mode(800, 600), Mode(1024, 768), Mode(960, 720), Mode(800, 600, 16), Mode(640, 480, 8)};
+  const std::vector<ModeRecord> modes = {Mode(800, 600), Mode(1024, 768), Mode(960, 720), Mode(800, 600, 16),
+                                         Mode(640, 480, 8)};
   struct Case { ModeRecord request; uint32_t flags; int index; };
   for (const auto& [request, flags, index] : {
            Case{Mode(1000, 700), 12, 2},
@@ -109,7 +110,8 @@ TEST(DisplayPan, TheViewFollowsThePointerInsideItsBounds) {
 }
 
 TEST(DisplayPan, ALinkedViewStaysInsideTheFollowedDesktop) {
-  for (RECTL given : {RECTL{-100000, 0, 100000, 5}, RECTL{5000, 5000, 6000, 6000}, RECTL{0, 0, 0, 0}, RECTL{9, 9, 3, 3}}) {
+  for (RECTL given :
+       {RECTL{-100000, 0, 100000, 5}, RECTL{5000, 5000, 6000, 6000}, RECTL{0, 0, 0, 0}, RECTL{9, 9, 3, 3}}) {
     CPanViewportLinked viewport(8, 1, &given, {0, 0, 1024, 768});
     EXPECT_GE(given.left, 0);
     EXPECT_LE(given.right, 1024);
@@ -130,7 +132,8 @@ TEST(DisplayLists, TheLastExclusiveConfigurationIsCurrent) {
 
   EXPECT_FALSE(ConfigListAttach(&set, TRUE, nullptr));
   EXPECT_EQ(ConfigListReplaced(&set, &desktop), nullptr);
-  for (CDisplayConfig* config : {&desktop, &wide, &bars, &zoom, &zoom2}) EXPECT_TRUE(ConfigListAttach(&set, TRUE, config));
+  for (CDisplayConfig* config : {&desktop, &wide, &bars, &zoom, &zoom2})
+    EXPECT_TRUE(ConfigListAttach(&set, TRUE, config));
   EXPECT_EQ(ConfigListCurrent(&set), &bars);
   EXPECT_EQ(wide.state, ConfigState::Inactive);
   EXPECT_EQ(ConfigListFindByType(&set, kConfigZoom), &zoom);

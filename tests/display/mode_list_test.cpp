@@ -9,7 +9,8 @@ namespace {
 class ModeList : public testing::Test {
  protected:
   void SetUp() override {
-    profile.miniport.modes = {{320, 200, 60}, {1024, 768, 60}, {1024, 768, 75}, {1024, 768, 70}, {1024, 768, 85}, {1024, 768, 70}};
+    profile.miniport.modes = {{320, 200, 60},  {1024, 768, 60}, {1024, 768, 75},
+                              {1024, 768, 70}, {1024, 768, 85}, {1024, 768, 70}};
     session.emplace(profile);
   }
   // The index of the picked mode, which is its place in the miniport's list; -1 for none.

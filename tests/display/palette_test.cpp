@@ -65,7 +65,8 @@ TEST_F(PaletteTest, PipesKeepTheLastRampThatAnybodySet) {
   Start();
   auto ramps = std::make_unique<GammaRamp1024>(), known = std::make_unique<GammaRamp1024>();
   for (uint32_t key : {0x12345000u, 0xABCDE010u, 0x777000u, 0x12345010u}) {
-    for (uint32_t i = 0; i < 1024; ++i) ramps->red[i] = ramps->green[i] = ramps->blue[i] = static_cast<uint16_t>(i * i / 20 + (key >> 12));
+    for (uint32_t i = 0; i < 1024; ++i)
+      ramps->red[i] = ramps->green[i] = ramps->blue[i] = static_cast<uint16_t>(i * i / 20 + (key >> 12));
     ASSERT_TRUE(GammaCacheStore(pdev->palette, key, ramps.get()));
     {
       const CDevLockGuard lock(pdev);

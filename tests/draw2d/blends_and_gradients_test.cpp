@@ -29,7 +29,8 @@ class BlendsAndGradients : public testing::Test {
     profile.miniport.fenceSerial = 0u - 8 * 300;
     session.emplace(profile);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)) && session->heads[0]->EnableSurface());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)) &&
+                session->heads[0]->EnableSurface());
     host::Display& display = *session->heads[0];
     desktop.emplace(display, kWidth, kHeight, host::Keeper::Engine);
     small.emplace(display, 130, 70);
@@ -64,7 +65,8 @@ class BlendsAndGradients : public testing::Test {
         }
       }
     }
-    ASSERT_TRUE(host::Canvas(*expected.Object()).Copy({0, 0, surface.sizlBitmap.cx, surface.sizlBitmap.cy}, *shown, {0, 0}));
+    ASSERT_TRUE(
+        host::Canvas(*expected.Object()).Copy({0, 0, surface.sizlBitmap.cx, surface.sizlBitmap.cy}, *shown, {0, 0}));
   }
 
   LONG Below(LONG limit) { return static_cast<LONG>(random() % limit); }
@@ -92,14 +94,16 @@ constexpr struct { uint32_t chipWord, bits; bool isDeep = false; } kBoards[] = {
 
 TEST_F(BlendsAndGradients, BlendsLookLikeTheGraphicsEngines) {
   for (const auto& [chipWord, bits, isDeep] : kBoards) {
-    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
+    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits"
+                                    << (isDeep ? ", deep" : ""));
     Start(chipWord, bits, isDeep);
     if (HasFatalFailure()) return;
     SURFOBJ& screen = *session->heads[0]->Surface();
     for (int i = 0; i < 60; ++i) {
       SCOPED_TRACE(i);
       const bool toWide = Below(5) == 0;
-      SURFOBJ &own = toWide ? *wide->own.Object() : screen, &plain = toWide ? *wide->plain.Object() : *desktop->Object();
+      SURFOBJ &own = toWide ? *wide->own.Object() : screen,
+              &plain = toWide ? *wide->plain.Object() : *desktop->Object();
       enum { Small, Wide, Noise, Deep } kind = static_cast<decltype(kind)>(Below(4));
       if (toWide && kind == Wide) kind = Small;
       SURFOBJ* const read[][2] = {{small->own.Object(), small->plain.Object()},
@@ -115,7 +119,8 @@ TEST_F(BlendsAndGradients, BlendsLookLikeTheGraphicsEngines) {
         from = {x, y, x + 1, y + 1};
         to = {at.x, at.y, at.x + 100, at.y + 50};
       }
-      const BLENDFUNCTION how = {AC_SRC_OVER, 0, static_cast<BYTE>(Below(4) ? Below(256) : 255), static_cast<BYTE>(kind == Deep)};
+      const BLENDFUNCTION how = {AC_SRC_OVER, 0, static_cast<BYTE>(Below(4) ? Below(256) : 255),
+                                 static_cast<BYTE>(kind == Deep)};
       const std::vector<RECTL> clip = AnyClip(own.sizlBitmap);
       for (int side : {0, 1}) {
         const uint32_t calls = host::Calls(host::Service::AlphaBlend);
@@ -123,7 +128,8 @@ TEST_F(BlendsAndGradients, BlendsLookLikeTheGraphicsEngines) {
         canvas.SetClip(clip);
         ASSERT_TRUE(canvas.Blend(to, *read[kind][side], from, how));
         const uint32_t now = host::Calls(host::Service::AlphaBlend) - calls;
-        // Bitmaps in system memory are worth their way only to targets of 32 bits, and those with ten for a colour have no alpha.
+        // Bitmaps in system memory are worth their way only to targets of 32 bits, and those with ten for a colour have
+        // no alpha.
         if (side == 0 && (bits == 32 || kind == Small || kind == Wide) && !(isDeep && kind == Deep)) {
           EXPECT_EQ(now, 0u);
         }
@@ -142,7 +148,8 @@ TEST_F(BlendsAndGradients, BlendsLookLikeTheGraphicsEngines) {
 
 TEST_F(BlendsAndGradients, GradientsLookLikeTheGraphicsEngines) {
   for (const auto& [chipWord, bits, isDeep] : kBoards) {
-    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
+    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits"
+                                    << (isDeep ? ", deep" : ""));
     Start(chipWord, bits, isDeep);
     if (HasFatalFailure()) return;
     SURFOBJ& screen = *session->heads[0]->Surface();
@@ -204,8 +211,8 @@ TEST_F(BlendsAndGradients, BadCallsDrawNothingOutside) {
   RECTL extents = {0, 0, kWidth, kHeight};
   POINTL origin = {0, 0};
   const auto fill = [&](SURFOBJ& target, std::vector<TRIVERTEX> corners, std::vector<ULONG> mesh) {
-    return DrvGradientFill(&target, nullptr, nullptr, corners.data(), corners.size(), mesh.data(), mesh.size() / 2, &extents,
-                           &origin, GRADIENT_FILL_RECT_H);
+    return DrvGradientFill(&target, nullptr, nullptr, corners.data(), corners.size(), mesh.data(), mesh.size() / 2,
+                           &extents, &origin, GRADIENT_FILL_RECT_H);
   };
   // No corner has such a number, and nothing of the mesh is drawn.
   EXPECT_FALSE(fill(screen, {{0, 0, 0, 0, 0, 0}, {50, 50, 0xFF00, 0, 0, 0}}, {0, 1, 0, 0x10000000}));
@@ -238,7 +245,8 @@ TEST_F(BlendsAndGradients, DisabledDesktopsGetNothing) {
   const uint64_t pixels = session->board.Progress().pixels;
   host::Canvas canvas(*display.Surface());
   const RECTL to = {10, 10, 60, 50}, from = {5, 5, 55, 45};
-  for (SURFOBJ* source : {small->own.Object(), noise->Object()}) EXPECT_TRUE(canvas.Blend(to, *source, from, {AC_SRC_OVER, 0, 100, 0}));
+  for (SURFOBJ* source : {small->own.Object(), noise->Object()})
+    EXPECT_TRUE(canvas.Blend(to, *source, from, {AC_SRC_OVER, 0, 100, 0}));
   EXPECT_TRUE(canvas.Gradient({{10, 10, 0, 0, 0, 0}, {90, 40, 0xFF00, 0, 0, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
   session->board.Run();
   EXPECT_EQ(session->board.Progress().pixels, pixels);

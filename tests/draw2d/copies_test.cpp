@@ -24,8 +24,8 @@ struct Pair {
   host::Bitmap own, plain;
 };
 
-// What the board has. With few pages for the engine, pixels come back by the CPU alone; without any, they also go by it.
-// To uncached pages the engine writes past the processor's caches. Virtual ones are the engine's alone.
+// What the board has. With few pages for the engine, pixels come back by the CPU alone; without any, they also go by
+// it. To uncached pages the engine writes past the processor's caches. Virtual ones are the engine's alone.
 enum class Memory { Two, One, FewPages, UncachedPages, VirtualPages };
 
 class Copies : public testing::Test {
@@ -36,10 +36,12 @@ class Copies : public testing::Test {
     bitmap.reset();
     plain.reset();
     session.reset();
-    host::BoardProfile profile = memory == Memory::VirtualPages ? host::EnginePagesProfile() : host::PlainProfile(1, chipWord);
+    host::BoardProfile profile =
+        memory == Memory::VirtualPages ? host::EnginePagesProfile() : host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     if (memory != Memory::Two) profile.board.secondBytes = 0;
-    if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
+    if (memory == Memory::FewPages)
+      profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
     if (memory == Memory::UncachedPages) profile.miniport.capabilities |= kCapNonLocal;
     profile.miniport.fenceSerial = 0u - 8 * 500;
     profile.miniport.parameters = parameters;
@@ -117,7 +119,8 @@ class Copies::AnyBitmap {
     const ULONG end = test.Below(3) ? object.cjBits : test.random() % (object.cjBits + 1);
     const LONG rowBytes = std::abs(object.lDelta), border = test.Below(3) ? 0 : test.Below(rowBytes + 1);
     for (ULONG k = end < object.cjBits ? end / 2 : 0; k < end; ++k)
-      if (LONG(k) % rowBytes >= border / 2 && LONG(k) % rowBytes < rowBytes - border / 2) bitmap_->Bytes()[k] = test.random();
+      if (LONG(k) % rowBytes >= border / 2 && LONG(k) % rowBytes < rowBytes - border / 2)
+        bitmap_->Bytes()[k] = test.random();
   }
   const host::Bitmap* Bitmap() const { return bitmap_.get(); }
   SURFOBJ& operator*() const { return *bitmap_; }
@@ -184,7 +187,8 @@ TEST_F(Copies, LeaveOutTheKey) {
         RECTL to = {40 + Below(100), Below(15), 150 + Below(150), 20 + Below(15)};
         POINTL from = {to.left + kSteps[Below(std::size(kSteps))], Below(15)};
         const RECTL read = {from.x, from.y, from.x + to.right - to.left, from.y + to.bottom - to.top};
-        ASSERT_TRUE(CopyBitsEngine(&desktop, &desktop, nullptr, nullptr, &to, &from, {.isTransparent = TRUE, .key = 0}));
+        ASSERT_TRUE(
+            CopyBitsEngine(&desktop, &desktop, nullptr, nullptr, &to, &from, {.isTransparent = TRUE, .key = 0}));
         ASSERT_TRUE(host::Canvas(*plain).CopyWithout(0, to, *host::Read(*plain), read));
       }
       ExpectEqual();
@@ -214,8 +218,8 @@ TEST(LargeCopies, Arrive) {
   EXPECT_EQ(session.Adapter().engine2dState->clockRatio, ratio);
 }
 
-// Along its own rows the engine copies by way of other memory, and newer chips always do, as long as there is any. With a
-// single memory those ask the 3D engine first, which only moves pictures leftwards and up.
+// Along its own rows the engine copies by way of other memory, and newer chips always do, as long as there is any. With
+// a single memory those ask the 3D engine first, which only moves pictures leftwards and up.
 TEST_F(Copies, GoByWayOfOtherMemory) {
   constexpr LONG kArea = 200 * 40;
   constexpr POINTL kFrom[] = {{40, 6}, {0, 5}, {9, 4}, {30, 0}};  // to 20, 5
@@ -229,14 +233,17 @@ TEST_F(Copies, GoByWayOfOtherMemory) {
       for (uint32_t i = 0; i < std::size(kFrom); ++i) {
         session->board.Run();
         const uint64_t before = session->board.Progress().pixels;
-        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) { return canvas.Copy({20, 5, 220, 45}, desktop, kFrom[i]); });
+        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) {
+          return canvas.Copy({20, 5, 220, 45}, desktop, kFrom[i]);
+        });
         session->board.Run();
         EXPECT_EQ(session->board.Progress().pixels - before, kArea * (hasRoom ? test.written[i] : 1)) << i;
       }
       ExpectEqual();
       CDevLockGuard lock(session->Pdev());
       for (const uint32_t column : {kColumnMainMemory, kColumnSecondMemory}) {
-        for (SIZEL size = {1024, 1024}; hasRoom && GpuResourceAllocStaging(&others.emplace_back(), session->Pdev(), &size, 0x30, column);) {}
+        for (SIZEL size = {1024, 1024};
+             hasRoom && GpuResourceAllocStaging(&others.emplace_back(), session->Pdev(), &size, 0x30, column);) {}
       }
     }
     CDevLockGuard lock(session->Pdev());
@@ -244,8 +251,8 @@ TEST_F(Copies, GoByWayOfOtherMemory) {
   }
 }
 
-// The board reads pixels ahead of those that it writes. So a copy begins at the end to which the picture moves, also when
-// its sides only lie close to each other.
+// The board reads pixels ahead of those that it writes. So a copy begins at the end to which the picture moves, also
+// when its sides only lie close to each other.
 TEST_F(Copies, BeginWhereNothingIsReadLater) {
   constexpr LONG kCopied = 60, kRows = 20, kAhead = 32;
   constexpr uint32_t kDirections = kControlRightToLeft | kControlBottomToTop;
@@ -261,7 +268,8 @@ TEST_F(Copies, BeginWhereNothingIsReadLater) {
           return canvas.Copy({to.x, to.y, to.x + kCopied, to.y + kRows}, desktop, {to.x - dx, to.y - dy});
         });
         session->board.Run();
-        const uint32_t expected = kControlRightToLeft * (dx > 0 && dx < kCopied + kAhead) | kControlBottomToTop * (dy > 0 && dy < kRows);
+        const uint32_t expected =
+            kControlRightToLeft * (dx > 0 && dx < kCopied + kAhead) | kControlBottomToTop * (dy > 0 && dy < kRows);
         uint32_t copies = 0;
         for (const host::RegisterWrite& write : session->board.TakeTrace()) {
           if (write.index != kPktControl || (write.value & kControlOperation) != kOperationCopy) continue;
@@ -282,17 +290,20 @@ TEST(CopiesWithLittleMemory, MoveInsideTheDesktop) {
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kColumns, kRows, 60}};
     Session session(profile);
-    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kColumns, kRows, 32)) && session.heads[0]->EnableSurface());
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kColumns, kRows, 32)) &&
+                session.heads[0]->EnableSurface());
     host::Display& display = *session.heads[0];
-    host::Bitmap noise(display, kColumns, kRows, host::Keeper::Engine), plain(display, kColumns, kRows, host::Keeper::Engine);
+    host::Bitmap noise(display, kColumns, kRows, host::Keeper::Engine),
+        plain(display, kColumns, kRows, host::Keeper::Engine);
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = i * 2654435761u >> 24;
     const LittleMemory memory(session.Pdev(), 16u << 10);
     for (const LONG dy : {-1, 0, 1})
       for (const LONG dx : {-20, -1, 0, 1, 20}) {
         for (SURFOBJ* desktop : {display.Surface(), plain.Object()}) {
           host::Canvas canvas(*desktop);
-          ASSERT_TRUE(canvas.Copy({0, 0, kColumns, kRows}, noise, {0, 0}) &&
-                      canvas.Copy({std::max(0L, long(dx)), 0, kColumns, kRows}, *desktop, {std::max(0L, long(-dx)), -dy}));
+          ASSERT_TRUE(
+              canvas.Copy({0, 0, kColumns, kRows}, noise, {0, 0}) &&
+              canvas.Copy({std::max(0L, long(dx)), 0, kColumns, kRows}, *desktop, {std::max(0L, long(-dx)), -dy}));
         }
         ASSERT_EQ(host::Difference(*host::Read(*display.Surface()), plain), "") << dx << ", " << dy;
       }
@@ -318,7 +329,8 @@ TEST_F(Copies, KeepWhatTheSourceHad) {
         }
       }
       ExpectEqual();
-      Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) { return canvas.Copy({9, 0, 99, 50}, source, {1, 1}); });
+      Draw(
+          [&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) { return canvas.Copy({9, 0, 99, 50}, source, {1, 1}); });
       bitmap.emplace(*session->heads[0], 100, 70);  // in the old one's place, and cleared
       EXPECT_EQ(host::Difference(*host::Read(*session->heads[0]->Surface()), *plain), "");
     }
@@ -483,7 +495,8 @@ TEST_F(Copies, CombineThreeImages) {
           if (image->iBitmapFormat > BMF_8BPP || rop3 % 2)
             return canvas.Blt(to, isMoved ? &desktop : &source, {to.left + dx, to.top + dy}, &pattern, rop3 * 0x101);
           const SIZEL size = image->sizlBitmap;
-          return canvas.Blt({to.left, to.top, to.left + size.cx, to.top + size.cy}, image.operator->(), {0, 0}, &pattern, rop3 * 0x101);
+          return canvas.Blt({to.left, to.top, to.left + size.cx, to.top + size.cy}, image.operator->(), {0, 0},
+                            &pattern, rop3 * 0x101);
         });
       }
       EXPECT_EQ(FallbackCalls(), calls);
@@ -495,10 +508,11 @@ TEST_F(Copies, CombineThreeImages) {
 // Straight to the entries: the graphics engine itself crops what it asks for.
 TEST_F(Copies, TouchOnlyWhatLiesInAllTheirImages) {
   constexpr RECTL kWindow = {70, 6, 96, 30};
-  constexpr struct { RECTL to; POINTL from; } kCalls[] = {
-      {{60, 0, 200, 60}, {-6, -4}},       {{80, 9, 80, 20}, {3, 3}},          {{80, 20, 90, 20}, {3, 3}},
-      {{90, 20, 80, 10}, {3, 3}},         {{80, 10, 85, 11}, {500, 2}},       {{-30000, -30000, 30000, 30000}, {-30064, -30003}},
-      {{60, 12, 400, 13}, {0, 5}},        {{75, -9, 90, 9000}, {1, -11}},     {{95, 29, 30000, 30}, {27, 19}}};
+  constexpr struct { RECTL to; POINTL from;
+  } kCalls[] = {
+      {{60, 0, 200, 60}, {-6, -4}}, {{80, 9, 80, 20}, {3, 3}},      {{80, 20, 90, 20}, {3, 3}},
+      {{90, 20, 80, 10}, {3, 3}},   {{80, 10, 85, 11}, {500, 2}},   {{-30000, -30000, 30000, 30000}, {-30064, -30003}},
+      {{60, 12, 400, 13}, {0, 5}},  {{75, -9, 90, 9000}, {1, -11}}, {{95, 29, 30000, 30}, {27, 19}}};
   for (const uint32_t bits : {8u, 32u}) {
     ASSERT_NO_FATAL_FAILURE(Start(1, bits));
     for (const ULONG format : {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_24BPP, bits == 8 ? BMF_8BPP : BMF_32BPP}) {
@@ -565,7 +579,8 @@ TEST_F(Copies, ExchangeRedAndBlue) {
     ASSERT_NO_FATAL_FAILURE(Start(0x0401, 32, memory));
     constexpr LONG kSide = 40;
     constexpr CopyState kSwapped = {.swapsRedBlue = TRUE};
-    host::Bitmap image(kSide + 1, kSide, BMF_32BPP), expected(kSide + 1, kSide, BMF_32BPP), shallow(kSide, kSide, BMF_16BPP);
+    host::Bitmap image(kSide + 1, kSide, BMF_32BPP), expected(kSide + 1, kSide, BMF_32BPP),
+        shallow(kSide, kSide, BMF_16BPP);
     for (ULONG i = 0; i < image->cjBits; ++i) expected.Bytes()[i % 2 ? i : i ^ 2] = image.Bytes()[i] = random();
     host::Bitmap fresh(*session->heads[0], kSide, kSide);  // the CPU has a copy of it
     POINTL start = {0, 0};
@@ -635,7 +650,9 @@ TEST_F(Copies, ComeOutWithoutMemoryForTheirSteps) {
     });
   };
   draw(0);
-  Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) { return canvas.Stretch({0, 0, 9, 9}, source, {0, 0, 5, 5}); });
+  Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) {
+    return canvas.Stretch({0, 0, 9, 9}, source, {0, 0, 5, 5});
+  });
   for (int step = 1; step <= 6; ++step) draw(step);
   ExpectEqual();
 }
@@ -708,8 +725,8 @@ TEST_P(CopiesOnChip, TakePixelsToBitmaps) {
         Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ& source) {
           RECTL to = moved;
           POINTL from = {dx, dy};
-          return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(&desktop, i % 2 ? &source : &desktop, nullptr,
-                                                                            &translation, &to, &from);
+          return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(&desktop, i % 2 ? &source : &desktop,
+                                                                           nullptr, &translation, &to, &from);
         });
       }
       ExpectEqual();

@@ -42,8 +42,8 @@ class DdiCallTest : public testing::Test {
   std::vector<uint32_t> Pixels(const DrawnSurface& drawn) {
     const SurfaceLayout& layout = drawn.surface.layout;
     const SIZEL& size = drawn.object->sizlBitmap;
-    return session.session.board.ReadPixels({drawn.surface.EngineAddress(), layout.widthFormat, layout.heightDepth}, 0, 0,
-                                            size.cx, size.cy);
+    return session.session.board.ReadPixels({drawn.surface.EngineAddress(), layout.widthFormat, layout.heightDepth}, 0,
+                                            0, size.cx, size.cy);
   }
 
   SurfaceSession session{host::PlainProfile(), {{"DisplayDriver.SyncDrawingRateAuto", 0}}};
@@ -80,7 +80,9 @@ TEST_F(DdiCallTest, SurfacesGetWhatPlainBitmapsGet) {
     const POINTL from = {below(20), below(20)};
     const RECTL small = {x, y, x + 20, y + 20};
     switch (i % 3) {
-      case 0: ASSERT_TRUE(onBoard.Fill(to, brush, i & 1 ? 0x5A : 0xF0) && onPlain.Fill(to, brush, i & 1 ? 0x5A : 0xF0)); break;
+      case 0:
+        ASSERT_TRUE(onBoard.Fill(to, brush, i & 1 ? 0x5A : 0xF0) && onPlain.Fill(to, brush, i & 1 ? 0x5A : 0xF0));
+        break;
       case 1: ASSERT_TRUE(onBoard.Copy(small, picture, from) && onPlain.Copy(small, picture, from)); break;
       case 2: ASSERT_TRUE(onBoard.Copy(small, *drawn.object, from) && onPlain.Copy(small, plain, from)); break;
     }
@@ -95,8 +97,8 @@ TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
   auto drawn = std::make_unique<DrawnSurface>(pdev, 64, 32);
   const auto fill = [&](uint32_t colour, uint32_t rows) {
     BindTarget(&drawn->surface);
-    pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(drawn->surface.targetSlot | 0xC0, colour,
-                                                                                 0, rows << 16 | 64);
+    pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(drawn->surface.targetSlot | 0xC0,
+                                                                                colour, 0, rows << 16 | 64);
     pdev->commandRing->MarkedKick();
   };
   fill(0x123456, 32);

@@ -1,5 +1,5 @@
-// Bitmaps that the driver keeps for the graphics engine. Whatever becomes of their memory, they hold what the engine's own
-// bitmaps hold after the same calls.
+// Bitmaps that the driver keeps for the graphics engine. Whatever becomes of their memory, they hold what the engine's
+// own bitmaps hold after the same calls.
 #include "driver/draw2d/dev_bitmap.h"
 
 #include <algorithm>
@@ -102,7 +102,8 @@ TEST_F(DeviceBitmaps, AreTakenWhenTheyAreWorthIt) {
   for (const bool isLarge : {false, true}) {
     DdiSlotTable.BitBlt = isLarge ? OversizeBitBlt : DrvBitBlt;
     for (const auto& size : kSizes) {
-      EXPECT_EQ(host::Bitmap(display, size.width, size.height).IsDrivers(), isLarge ? size.isTakenByLarge : size.isTaken)
+      EXPECT_EQ(host::Bitmap(display, size.width, size.height).IsDrivers(),
+                isLarge ? size.isTakenByLarge : size.isTaken)
           << size.width << " x " << size.height;
     }
   }
@@ -271,7 +272,8 @@ TEST_F(DeviceBitmaps, OfADisabledDeviceAreDrawnOnAndItsDesktopIsNot) {
     EXPECT_TRUE(canvas.CopyWithout(1, to, *source, all));
     EXPECT_TRUE(canvas.Blend(to, *source, all, {AC_SRC_OVER, 0, 100, 0}));
   }
-  for (host::Brush* brush : {&white, &colours, &hatch}) EXPECT_TRUE(canvas.Fill(to, *brush) && canvas.Fill(to, *brush, 0x5A));
+  for (host::Brush* brush : {&white, &colours, &hatch})
+    EXPECT_TRUE(canvas.Fill(to, *brush) && canvas.Fill(to, *brush, 0x5A));
   EXPECT_TRUE(canvas.Fill(to, white, 0));
   EXPECT_TRUE(canvas.Line({1, 1}, {90, 30}, 0xFFFFFF));
   EXPECT_TRUE(canvas.Stroke(path, host::Pen(0xFFFFFF)));
@@ -280,7 +282,8 @@ TEST_F(DeviceBitmaps, OfADisabledDeviceAreDrawnOnAndItsDesktopIsNot) {
   for (const ULONG format : {BMF_24BPP, BMF_32BPP}) {
     host::Bitmap read(100, 40, format);
     EXPECT_TRUE(host::Canvas(read).Copy(all, desktop, {0, 0}));
-    EXPECT_TRUE(std::all_of(read.Bytes(), read.Bytes() + read->cjBits, [](uint8_t byte) { return byte == 0; })) << format;
+    EXPECT_TRUE(std::all_of(read.Bytes(), read.Bytes() + read->cjBits, [](uint8_t byte) { return byte == 0; }))
+        << format;
   }
   EXPECT_EQ(ring->write, write);
   EXPECT_EQ(session->board.ReadPixels(place, 0, 0, 340, 50), before);
@@ -350,7 +353,12 @@ TEST_F(DeviceBitmaps, MayBorrowTheirMemory) {
     CDevLockGuard lock(pdev);
     CDevBitmap guest;
     constexpr uint32_t kFormat = 0x3F000000, kKind = 0x70000;
-    struct { const char* what; uint32_t SurfaceLayout::*word; uint32_t mask, bits; bool isForced, isTaken; } const kCases[] = {
+    struct {
+      const char* what;
+      uint32_t SurfaceLayout::* word;
+      uint32_t mask, bits;
+      bool isForced, isTaken;
+    } const kCases[] = {
         {"rows without tiles", &SurfaceLayout::widthFormat, kKind, 0x10000, true, false},
         {"another level of detail", &SurfaceLayout::heightDepth, 0, 0x10000000, true, false},
         {"deeper pixels", &SurfaceLayout::widthFormat, kFormat, 0x32000000, false, false},

@@ -49,7 +49,8 @@ class Fills : public DrawnTwice {
   }
 };
 
-constexpr uint32_t kRop3s[] = {0x00, 0x05, 0x0A, 0x0F, 0x50, 0x55, 0x5A, 0x5F, 0xA0, 0xA5, 0xAA, 0xAF, 0xF0, 0xF5, 0xFA, 0xFF};
+constexpr uint32_t kRop3s[] = {0x00, 0x05, 0x0A, 0x0F, 0x50, 0x55, 0x5A, 0x5F,
+                               0xA0, 0xA5, 0xAA, 0xAF, 0xF0, 0xF5, 0xFA, 0xFF};
 
 }  // namespace
 
@@ -95,7 +96,8 @@ TEST_F(Fills, ChangeNothingOutsideTheSurface) {
           // Straight to the entry: the engine itself would cut them off before.
           for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
             const auto blt = target->dhsurf ? &DrvBitBlt : &EngBitBlt;
-            ASSERT_TRUE(blt(target, nullptr, nullptr, clip, nullptr, &to, nullptr, nullptr, brush->For(*target), nullptr, rop4));
+            ASSERT_TRUE(blt(target, nullptr, nullptr, clip, nullptr, &to, nullptr, nullptr, brush->For(*target),
+                            nullptr, rop4));
           }
         }
       }
@@ -228,7 +230,9 @@ TEST(Dither, KeepsTheMeanOfEveryColour) {
       for (uint32_t blue = 0; blue < 256; blue += 15) {
         uint8_t pixels[72];
         std::memset(pixels, 0x99, sizeof(pixels));
-        ASSERT_EQ(DrvDitherColor(nullptr, DM_DEFAULT, host::MakeRgb(red, green, blue), reinterpret_cast<ULONG*>(pixels)), DCR_DRIVER);
+        ASSERT_EQ(
+            DrvDitherColor(nullptr, DM_DEFAULT, host::MakeRgb(red, green, blue), reinterpret_cast<ULONG*>(pixels)),
+            DCR_DRIVER);
         uint32_t sums[3] = {};
         for (uint32_t i = 0; i < 64; ++i) {
           ASSERT_TRUE(pixels[i] < 8 || pixels[i] >= 0xF8);

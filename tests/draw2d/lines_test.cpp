@@ -23,7 +23,9 @@ class Lines : public DrawnTwice {
     if (refusedPages) session->miniport.RefuseRequest(refusedPages, kRequestAllocSysPages);
     Begin(bits, 0x405060);
   }
-  static uint32_t FallbackCalls() { return host::Calls(host::Service::StrokePath) + host::Calls(host::Service::LineTo); }
+  static uint32_t FallbackCalls() {
+    return host::Calls(host::Service::StrokePath) + host::Calls(host::Service::LineTo);
+  }
 
   // Now and then far outside.
   POINTL AnyPixel() {
@@ -93,7 +95,9 @@ TEST_F(Lines, OfLongPathsGoOnFromChunkToChunk) {
   };
   Case cases[] = {{"eight chunks"},
                   {"small chunks in local memory", host::LocalRingsProfile()},
-                  {"padded, with marks and fences", host::PlainProfile(), {{"OGL.FastContextSwitching", 1}, {"System.BmDebugFlags", 2}}},
+                  {"padded, with marks and fences",
+                   host::PlainProfile(),
+                   {{"OGL.FastContextSwitching", 1}, {"System.BmDebugFlags", 2}}},
                   {"one chunk", host::PlainProfile(), {{"System.BmDebugFlags", 2}}, 2}};
   cases[2].profile.miniport.capabilities = kBus;
   for (const Case& test : cases) {
@@ -106,7 +110,9 @@ TEST_F(Lines, OfLongPathsGoOnFromChunkToChunk) {
       POINTFIX at = host::Pixel(100, 40);
       std::vector<POINTFIX> points(33000);
       for (POINTFIX& point : points) {
-        const auto stepped = [&](LONG from, LONG size) { return std::clamp<LONG>(from + unit * (Below(9) - 4), 0, 16 * (size - 1)); };
+        const auto stepped = [&](LONG from, LONG size) {
+          return std::clamp<LONG>(from + unit * (Below(9) - 4), 0, 16 * (size - 1));
+        };
         point = at = {stepped(at.x, kWidth), stepped(at.y, kHeight)};
       }
       path.MoveTo(at);
@@ -159,14 +165,17 @@ TEST_F(Lines, ChangeNothingOutsideTheSurface) {
         host::Path path;
         path.MoveTo(host::Pixel(from.x, from.y));
         path.LineTo({host::Pixel(to.x, to.y)});
-        RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1};
+        RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1,
+                        std::max(from.y, to.y) + 1};
         LINEATTRS thin = {};
         thin.elWidth.l = 1;
         POINTL origin = {0, 0};
         for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
           const bool isDrivers = target->dhsurf;
-          ASSERT_TRUE((isDrivers ? &DrvLineTo : &EngLineTo)(target, nullptr, brush->For(*target), from.x, from.y, to.x, to.y, &bounds, R2_XORPEN));
-          ASSERT_TRUE((isDrivers ? &DrvStrokePath : &EngStrokePath)(target, &path, nullptr, nullptr, brush->For(*target), &origin, &thin, R2_NOT));
+          ASSERT_TRUE((isDrivers ? &DrvLineTo : &EngLineTo)(target, nullptr, brush->For(*target), from.x, from.y, to.x,
+                                                            to.y, &bounds, R2_XORPEN));
+          ASSERT_TRUE((isDrivers ? &DrvStrokePath : &EngStrokePath)(target, &path, nullptr, nullptr,
+                                                                    brush->For(*target), &origin, &thin, R2_NOT));
         }
       }
     }

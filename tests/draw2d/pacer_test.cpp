@@ -56,7 +56,8 @@ TEST_F(Pacer, CountsColourBrushesWhole) {
   Start({{"SyncDrawingRateMaxLagTime", 800}});
   host::Bitmap picture(8, 8, BMF_32BPP);
   host::Brush solid(0xFF), hatched(host::Hatch::Cross, 1, 2), coloured(picture);
-  const std::pair<host::Brush*, uint32_t> kUnits[] = {{&solid, 40 * 30 / 4}, {&hatched, 40 * 30 / 4}, {&coloured, 40 * 30}};
+  const std::pair<host::Brush*, uint32_t> kUnits[] = {
+      {&solid, 40 * 30 / 4}, {&hatched, 40 * 30 / 4}, {&coloured, 40 * 30}};
   for (const auto& [brush, units] : kUnits) {
     const uint32_t before = pacer->work;
     ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({5, 5, 45, 35}, *brush));

@@ -38,7 +38,8 @@ class SmoothText : public testing::Test {
     ASSERT_TRUE(call(canvas));
     ASSERT_TRUE(call(expected));
   }
-  void Write(POINTL at, std::u16string_view text, host::Font& font, const host::Canvas::Lettering& look = {.colour = 0xFF}) {
+  void Write(POINTL at, std::u16string_view text, host::Font& font,
+             const host::Canvas::Lettering& look = {.colour = 0xFF}) {
     Draw([&](host::Canvas& canvas) { return canvas.Text(at, text, font, look); });
   }
   uint32_t FallbackCalls() const { return host::Calls(host::Service::TextOut) - calls; }
@@ -81,10 +82,11 @@ TEST_F(SmoothText, MixesAsTheGraphicsEngineDoes) {
   }
 }
 
-// Texts through many clip rectangles, beyond the edges, wider than the image of letters, with letters that are too large
-// for the cache, and in runs. Each goes to a place of its own.
+// Texts through many clip rectangles, beyond the edges, wider than the image of letters, with letters that are too
+// large for the cache, and in runs. Each goes to a place of its own.
 TEST_F(SmoothText, TakesEveryText) {
-  host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 200, .isSmooth = true});
+  host::Font small({.height = 12, .isSmooth = true}),
+      large({.face = host::Face::Serif, .height = 200, .isSmooth = true});
   host::Font huge({.height = 240, .isSmooth = true});
   for (const uint32_t chipWord : {0x0009u, 0x0401u}) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
@@ -132,7 +134,8 @@ TEST_F(SmoothText, SurvivesEveryRefusal) {
   const std::u16string line(600, u'e');
   for (uint32_t k = 1, asked = k; k <= asked; ++k) {
     SCOPED_TRACE(k);
-    host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 80, .isSmooth = true});
+    host::Font small({.height = 12, .isSmooth = true}),
+        large({.face = host::Face::Serif, .height = 80, .isSmooth = true});
     ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32, 20, 2400, 110));
     host::Canvas canvas(*session->heads[0]->Surface()), expected(*plain);
     ASSERT_TRUE(expected.Text({0, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x808080}));
@@ -157,7 +160,8 @@ TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
   host::textGamma = 1;
   ASSERT_TRUE(session.Load());
   for (uint32_t head : {0, 1})
-    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)) && session.heads[head]->EnableSurface());
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)) &&
+                session.heads[head]->EnableSurface());
   const uint32_t calls = host::Calls(host::Service::TextOut);
   const auto program = [&, seed = Given("SEED")](uint32_t head, uint32_t rounds, std::string* difference) {
     host::Display& display = *session.heads[head];
@@ -185,7 +189,9 @@ TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
       const uint32_t a = shown->Pixel(i % kWidth, i / kWidth), b = plain.Pixel(i % kWidth, i / kWidth);
       for (const ULONG mask : host::PaletteOf(*display.Surface()).masks)
         if (std::abs(int64_t{a & mask} - (b & mask)) > (mask & -mask))
-          *difference = (testing::Message() << i % kWidth << ", " << i / kWidth << std::hex << ": " << a << " for " << b).GetString();
+          *difference =
+              (testing::Message() << i % kWidth << ", " << i / kWidth << std::hex << ": " << a << " for " << b)
+                  .GetString();
     }
   };
   std::string differences[2];

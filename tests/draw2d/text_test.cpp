@@ -48,7 +48,8 @@ class Text : public testing::Test {
   void ExpectEqual() {
     EXPECT_EQ(host::Difference(*host::Read(*session->heads[0]->Surface()), *plain), "");
   }
-  void Write(POINTL at, std::u16string_view text, host::Font& font, const host::Canvas::Lettering& look = {.colour = 0xFF}) {
+  void Write(POINTL at, std::u16string_view text, host::Font& font,
+             const host::Canvas::Lettering& look = {.colour = 0xFF}) {
     Draw([&](host::Canvas& canvas) { return canvas.Text(at, text, font, look); });
   }
   CGlyphCache& Cache() { return *session->Adapter().glyphCache; }
@@ -106,7 +107,8 @@ TEST_F(Text, GoesOnWhenTheCacheIsFull) {
     ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32));
     for (LONG line = 0; line < 6; ++line) {
       if (line & 1) Cache().next = Cache().limit - 700;
-      Write({5, 16 * line}, line & 1 ? u"ABCDEFGHIJKLMNOPQRSTUVWXYZ" : u"abcdefghijklmnopqrstuvwxyz", line & 2 ? other : font);
+      Write({5, 16 * line}, line & 1 ? u"ABCDEFGHIJKLMNOPQRSTUVWXYZ" : u"abcdefghijklmnopqrstuvwxyz",
+            line & 2 ? other : font);
     }
     EXPECT_LT(Cache().next, Cache().limit / 2);
     EXPECT_EQ(FallbackCalls(), 0u);
@@ -184,7 +186,8 @@ TEST_F(Text, GoesOnAfterCopiesBetweenSurfaces) {
       {
         CDevLockGuard lock(pdev);
         copy.flags = way == 1 ? uint32_t{SurfaceCopyRequest::DirectRegisters} : 0;
-        EXPECT_TRUE(way == 2 ? StripBlit(target.get(), source.get(), &copy) : SurfaceCopy(target.get(), source.get(), &copy));
+        EXPECT_TRUE(way == 2 ? StripBlit(target.get(), source.get(), &copy)
+                             : SurfaceCopy(target.get(), source.get(), &copy));
       }
       Write({5, 25 + 20 * LONG(way)}, u"before, after", font);
     }
@@ -221,7 +224,8 @@ TEST_F(Text, DoesWithoutRoomForLargeLetters) {
   ExpectEqual();
 }
 
-// Both heads fill one cache, often with the same fonts, and give them back while the other writes. Then one head leaves.
+// Both heads fill one cache, often with the same fonts, and give them back while the other writes. Then one head
+// leaves.
 TEST_F(Text, OfTwoHeadsSharesItsLetters) {
   for (const uint32_t chipWord : kChips) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
@@ -258,7 +262,8 @@ TEST_F(Text, OfTwoHeadsSharesItsLetters) {
 }
 
 TEST_F(Text, OutlivesDevices) {
-  std::optional<host::Font> first(std::in_place, host::FontLook{.height = 14}), second(std::in_place, host::FontLook{.height = 14});
+  std::optional<host::Font> first(std::in_place, host::FontLook{.height = 14}),
+      second(std::in_place, host::FontLook{.height = 14});
   ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
   Write({5, 5}, u"first", *first);
   Write({5, 25}, u"second", *second);

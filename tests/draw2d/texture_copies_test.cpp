@@ -18,7 +18,8 @@ class TextureCopies : public testing::Test {
     profile.miniport.capabilities |= capabilities;
     profile.miniport.parameters[kParameterGreyBytes] = 1;
     session.emplace(profile);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(1024, 768, bits)) && session->heads[0]->EnableSurface());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(1024, 768, bits)) &&
+                session->heads[0]->EnableSurface());
     own.emplace(*session->heads[0], kWidth, kHeight);
     plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
     ASSERT_TRUE(own->IsDrivers());
@@ -51,10 +52,13 @@ TEST_F(TextureCopies, GreysArriveAsTheyAre) {
     for (const ULONG format : {BMF_24BPP, BMF_32BPP}) {
       const LONG bytes = format == BMF_24BPP ? 3 : 4;
       host::Bitmap source(kWidth, kHeight, format);
-      const auto pixel = [&](LONG x, LONG y) { return static_cast<uint8_t*>(source->pvScan0) + y * source->lDelta + x * bytes; };
+      const auto pixel = [&](LONG x, LONG y) {
+        return static_cast<uint8_t*>(source->pvScan0) + y * source->lDelta + x * bytes;
+      };
       for (LONG y = 0; y < kHeight; ++y)
         for (LONG x = 0; x < kWidth; ++x) memset(pixel(x, y), random(), 3);
-      // All grey; then with a colour in the second strip, and in the middle of the first one; then with something behind a grey.
+      // All grey; then with a colour in the second strip, and in the middle of the first one; then with something
+      // behind a grey.
       for (const POINTL colour : {POINTL{-1, 0}, {2500, 40}, {100, 70}, {50, 3}}) {
         SCOPED_TRACE(colour.x);
         if (colour.x >= 0) pixel(colour.x, colour.y)[colour.x == 50 ? bytes - 1 : 1] ^= 0x55;
@@ -73,7 +77,8 @@ TEST_F(TextureCopies, GreysArriveAsTheyAre) {
 TEST_F(TextureCopies, IndexesGetTheirColours) {
   for (const auto& [chipWord, capabilities] : kBoards) {
     for (const uint32_t bits : {8, 16, 32}) {
-      SCOPED_TRACE(testing::Message() << std::hex << chipWord << ", " << capabilities << std::dec << ", " << bits << " bits");
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << ", " << capabilities << std::dec << ", " << bits
+                                      << " bits");
       ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, capabilities));
       host::Bitmap source(kWidth, kHeight, BMF_8BPP);
       for (ULONG i = 0; i < source->cjBits; ++i) source.Bytes()[i] = random();
@@ -95,7 +100,8 @@ TEST_F(TextureCopies, IndexesGetTheirColours) {
       ASSERT_EQ(host::Difference(*host::Read(*own), *plain), "");
 
       if (bits == 8) {  // from one surface to another
-        host::Bitmap second(*session->heads[0], kWidth, kHeight), expected(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
+        host::Bitmap second(*session->heads[0], kWidth, kHeight),
+            expected(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
         RECTL to = {20, 10, 2900, 80};
         POINTL from = {33, 4};
         ASSERT_TRUE(DrvCopyBits(second.Object(), own->Object(), nullptr, &table, &to, &from));
@@ -103,7 +109,8 @@ TEST_F(TextureCopies, IndexesGetTheirColours) {
         ASSERT_TRUE(EngCopyBits(expected.Object(), plain->Object(), nullptr, &table, &to, &from));
         const auto read = host::Read(second);
         for (LONG py = to.top; py < to.bottom; ++py)
-          for (LONG px = to.left; px < to.right; ++px) ASSERT_EQ(read->Pixel(px, py), expected.Pixel(px, py)) << px << ", " << py;
+          for (LONG px = to.left; px < to.right; ++px)
+            ASSERT_EQ(read->Pixel(px, py), expected.Pixel(px, py)) << px << ", " << py;
       }
       End();
     }
@@ -117,11 +124,13 @@ TEST(DoubledDesktops, StretchByCopying) {
   profile.miniport.modes = {{kSide, kSide, 60}};
   profile.miniport.shown = {kSurfaceDoubled};
   Session session(profile);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kSide, kSide, 32)) && session.heads[0]->EnableSurface());
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kSide, kSide, 32)) &&
+              session.heads[0]->EnableSurface());
   {
     host::Display& display = *session.heads[0];
     SURFOBJ& desktop = *display.Surface();
-    host::Bitmap noise(display, kSide, kSide, host::Keeper::Engine), large(display, 60, 60), expected(display, 60, 60, host::Keeper::Engine);
+    host::Bitmap noise(display, kSide, kSide, host::Keeper::Engine), large(display, 60, 60),
+        expected(display, 60, 60, host::Keeper::Engine);
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = i % 4 == 3 ? 0 : 37 * i + i / 251;
     ASSERT_TRUE(host::Canvas(desktop).Copy({0, 0, kSide, kSide}, noise, {0, 0}));
     const uint32_t calls = host::Calls(host::Service::StretchBlt);
@@ -140,14 +149,16 @@ TEST(DoubledDesktops, StretchByCopying) {
     const auto picture = session.board.ReadPixels(
         {shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth}, 0, 0, shown.width, shown.height);
     for (LONG y = 20; y < 50; ++y)
-      for (LONG x = 20; x < 50; ++x) ASSERT_EQ(picture[y * shown.width + x], noise.Pixel(100 + x - 10, 100 + y - 10)) << x << ", " << y;
+      for (LONG x = 20; x < 50; ++x)
+        ASSERT_EQ(picture[y * shown.width + x], noise.Pixel(100 + x - 10, 100 + y - 10)) << x << ", " << y;
     const auto read = host::Read(desktop);
     for (LONG y = 0; y < 40; ++y) {
       for (LONG x = 0; x < 40; ++x) {
         const bool isDrawn = x >= 10 && y >= 10 && x < 25 && y < 25;
         const uint32_t pixel = read->Pixel(x, y);
         bool isRight = !isDrawn && pixel == noise.Pixel(x, y);
-        for (LONG i = 0; isDrawn && i < 4; ++i) isRight |= pixel == noise.Pixel(100 + 2 * (x - 5) + i % 2, 100 + 2 * (y - 5) + i / 2);
+        for (LONG i = 0; isDrawn && i < 4; ++i)
+          isRight |= pixel == noise.Pixel(100 + 2 * (x - 5) + i % 2, 100 + 2 * (y - 5) + i / 2);
         ASSERT_TRUE(isRight) << x << ", " << y;
       }
     }

@@ -20,7 +20,8 @@ class TransformedCopies : public testing::Test {
   void Start(uint32_t chipWord, uint32_t bits) {
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
     session.emplace(profile);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(1024, 768, bits)) && session->heads[0]->EnableSurface());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(1024, 768, bits)) &&
+                session->heads[0]->EnableSurface());
   }
   void TearDown() override {
     if (!session) return;
@@ -40,7 +41,8 @@ class TransformedCopies : public testing::Test {
     DrawContextMapSize(transform, &shown);
     host::Display& display = *session->heads[0];
     host::Bitmap desktop(display, size.cx, size.cy), picture(display, shown.cx, shown.cy);
-    host::Bitmap noise(display, size.cx, size.cy, host::Keeper::Engine), before(display, shown.cx, shown.cy, host::Keeper::Engine);
+    host::Bitmap noise(display, size.cx, size.cy, host::Keeper::Engine),
+        before(display, shown.cx, shown.cy, host::Keeper::Engine);
     ASSERT_TRUE(desktop.IsDrivers() && picture.IsDrivers());
     for (host::Bitmap* each : {&noise, &before})
       for (ULONG i = 0; i < (*each)->cjBits; i += 4) reinterpret_cast<uint32_t&>(each->Bytes()[i]) = random();

@@ -121,7 +121,8 @@ TEST_F(WorkBuffers, WaitForWhoeverHasTheirBytes) {
   EXPECT_EQ(ring->retireFence, 48u);
 }
 
-// Brushes and colour tables are still on their way when the device gives up their memory, and others write there at once.
+// Brushes and colour tables are still on their way when the device gives up their memory, and others write there at
+// once.
 TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
   constexpr uint32_t kBytes = 32;  // at the start, where a row of the brush goes, and the first colours
   for (const uint32_t secondBytes : {0u, 64u << 20}) {
@@ -135,7 +136,8 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
     auto& brush = *reinterpret_cast<ColourBrush*>(room);
     Device2d* device = pdev->draw2d;
     CEngineMemory* const ring = images[secondBytes != 0]->buffer;
-    for (CEngineMemory* memory : {ring, static_cast<CEngineMemory*>(device->patterns), static_cast<CEngineMemory*>(device->colours)}) {
+    for (CEngineMemory* memory :
+         {ring, static_cast<CEngineMemory*>(device->patterns), static_cast<CEngineMemory*>(device->colours)}) {
       SCOPED_TRACE(testing::Message() << "second memory " << secondBytes << ", " << memory->request.size << " bytes");
       C2dOperation operation(pdev);
       ++table.iUniq;
@@ -162,7 +164,8 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
       look([&](const uint8_t* pixels) { EXPECT_EQ(std::count(pixels, pixels + kBytes, 0x55), kBytes); });
       if (memory == ring) {
         const SurfaceLayout& layout = device->colours->layout;
-        EXPECT_EQ(session->board.ReadPixels({device->colours->EngineAddress(), layout.widthFormat, layout.heightDepth}, 0, 0, 1, 1)[0],
+        EXPECT_EQ(session->board.ReadPixels({device->colours->EngineAddress(), layout.widthFormat, layout.heightDepth},
+                                            0, 0, 1, 1)[0],
                   0x123456u);
       }
       for (auto& other : others) other->FreeMemory();

@@ -68,8 +68,8 @@ TEST_F(UtilityRequests, ThatOnlyTryLeaveNoTrace) {
   for (uint32_t i = 0; i < before.answers.size(); ++i) EXPECT_EQ(after.answers[i], before.answers[i]) << i;
 }
 
-// Whatever is refused on the way: the answer says whether it was done, and that is true. STEP=1 refuses everything in its
-// turn.
+// Whatever is refused on the way: the answer says whether it was done, and that is true. STEP=1 refuses everything in
+// its turn.
 TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
   const std::set<uint32_t> codes = {
       kSetOutputParameters, kSetOutputOrder, kSetColour, kSetRamps, kSetZoom, kSetSetting, kSetValue,
@@ -110,7 +110,8 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
           EXPECT_EQ(now.kept, expected.kept) << isDone;
         }
         EXPECT_TRUE(now.pictures == expected.pictures) << isDone;
-        for (uint32_t i = 0; i < now.answers.size(); ++i) EXPECT_EQ(now.answers[i], expected.answers[i]) << isDone << ", answer " << i;
+        for (uint32_t i = 0; i < now.answers.size(); ++i)
+          EXPECT_EQ(now.answers[i], expected.answers[i]) << isDone << ", answer " << i;
         if (HasFailure()) return;
         if (!isDone) continue;
         TearDown();
@@ -121,7 +122,7 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
   }
 }
 
-// ---- Any words --------------------------------------------------------------------------------------------------------
+// ---- Any words ------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -132,7 +133,8 @@ struct Utility {
       : event(uint32_t(reinterpret_cast<uintptr_t>(process.CreateEvent()))),
         input(static_cast<uint8_t*>(process.Allocate(kRoom))),
         output(static_cast<uint8_t*>(process.Allocate(kRoom))),
-        wishes(UtilityWishes(PanelTest::kWidth, PanelTest::kHeight, event, uint32_t(reinterpret_cast<uintptr_t>(input)))) {}
+        wishes(UtilityWishes(PanelTest::kWidth, PanelTest::kHeight, event,
+                             uint32_t(reinterpret_cast<uintptr_t>(input)))) {}
 
   host::Process process;
   const uint32_t event;
@@ -161,9 +163,25 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
     SCOPED_TRACE(testing::Message() << "request " << i << ": " << std::hex << wish.code);
     Words request = {wish.code, uint32_t(12 + 4 * wish.fields.size()), wish.replyBytes};
     request.insert(request.end(), wish.fields.begin(), wish.fields.end());
-    const uint32_t kEdges[] = {0, 1, 2, 3, 4, 5, 87, 1025, 65535, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, own->event,
-                               any(30), 1u << any(32), uint32_t(random())};
-    for (uint32_t k = any(4); k && request.size() > 3; --k) request[3 + any(std::min<size_t>(request.size() - 3, 24))] = kEdges[any(std::size(kEdges))];
+    const uint32_t kEdges[] = {0,
+                               1,
+                               2,
+                               3,
+                               4,
+                               5,
+                               87,
+                               1025,
+                               65535,
+                               0x7FFFFFFF,
+                               0x80000000,
+                               0xFFFFFFFF,
+                               0xFFFFFFFE,
+                               own->event,
+                               any(30),
+                               1u << any(32),
+                               uint32_t(random())};
+    for (uint32_t k = any(4); k && request.size() > 3; --k)
+      request[3 + any(std::min<size_t>(request.size() - 3, 24))] = kEdges[any(std::size(kEdges))];
     if (!any(8)) request[1 + any(2)] = kEdges[any(std::size(kEdges))];
     if (!any(64)) request.assign(Utility::kRoom / 4, 0x61616161), request[0] = wish.code;
     ULONG escape = any(8) ? kEscapeUtility : kEscapeUtility2;
@@ -176,7 +194,8 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
     const uint32_t inputBytes = any(16) ? 4 * request.size() : any(4 * request.size());
     const uint32_t outputBytes = any(4) ? std::min(request[2], Utility::kRoom) : any(Utility::kRoom);
     std::memset(own->output, 0xCC, Utility::kRoom);
-    uint8_t *const from = own->input + Utility::kRoom - inputBytes, *const to = own->output + Utility::kRoom - outputBytes;
+    uint8_t *const from = own->input + Utility::kRoom - inputBytes, *const to =
+                                                                        own->output + Utility::kRoom - outputBytes;
     std::memcpy(from, request.data(), inputBytes);
 
     if (!any(8)) session->miniport.RefuseRequest(1 + any(20));
@@ -202,9 +221,10 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
     // The system sets a mode: what the desktop has become by now takes one of these sizes.
     if (!any(300)) {
       const uint32_t head = any(2);
-      constexpr SIZEL kSizes[] = {{kWidth, kHeight}, {2 * kWidth, kHeight}, {kWidth, 2 * kHeight}, {3 * kWidth, kHeight},
-                                  {4 * kWidth, kHeight}, {2 * kWidth, 2 * kHeight}};
-      EXPECT_TRUE(std::any_of(std::begin(kSizes), std::end(kSizes), [&](SIZEL size) { return Show(head, size.cx, size.cy); }));
+      constexpr SIZEL kSizes[] = {{kWidth, kHeight},     {2 * kWidth, kHeight}, {kWidth, 2 * kHeight},
+                                  {3 * kWidth, kHeight}, {4 * kWidth, kHeight}, {2 * kWidth, 2 * kHeight}};
+      EXPECT_TRUE(
+          std::any_of(std::begin(kSizes), std::end(kSizes), [&](SIZEL size) { return Show(head, size.cx, size.cy); }));
       if (!session->heads[head]) break;
     }
   }
@@ -214,7 +234,8 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
   for (auto& utility : utilities) utility.reset();
   for (uint32_t head : {0, 1}) {
     host::ControlPanel panel = Panel(head);
-    for (uint32_t feature : {1, 2, 3, 4, 5, 12, 16, 17, 18, 21, 22, 23, 25, 26, 27, 28, 100, 101}) panel.SwitchFeature(feature, false);
+    for (uint32_t feature : {1, 2, 3, 4, 5, 12, 16, 17, 18, 21, 22, 23, 25, 26, 27, 28, 100, 101})
+      panel.SwitchFeature(feature, false);
     panel.SwitchFeature(kFeaturePartnerDesktop, true);
     panel.ChangeSetting(kSettingPlainPictures, 1);
   }

@@ -15,7 +15,7 @@ class Panels : public PanelTest {};
 
 }  // namespace
 
-// ---- Outputs ----------------------------------------------------------------------------------------------------------
+// ---- Outputs --------------------------------------------------------------------------------------------------------
 
 TEST_F(Panels, CutTheDesktopWhereOutputsShowIt) {
   Start(Profile(2));
@@ -70,7 +70,8 @@ TEST_F(Panels, KnowTheModesOfMonitors) {
     ASSERT_TRUE(session->Load() && session->EnableHead(heads - 1) && session->heads[heads - 1]->EnableSurface());
     ControlPanel panel = Panel(heads - 1);
     std::vector<host::PanelMode> offered, listed = panel.Timings();
-    for (const host::DisplayMode& mode : profile.miniport.modes) offered.push_back({mode.width, mode.height, mode.refresh});
+    for (const host::DisplayMode& mode : profile.miniport.modes)
+      offered.push_back({mode.width, mode.height, mode.refresh});
     const std::vector<ControlPanel::Output> outputs = panel.Outputs();
     ASSERT_EQ(outputs.size(), heads);
     for (const ControlPanel::Output& output : outputs) {
@@ -84,14 +85,15 @@ TEST_F(Panels, KnowTheModesOfMonitors) {
     }
     std::sort(listed.begin(), listed.end());
     listed.erase(std::unique(listed.begin(), listed.end()), listed.end());
-    for (const host::PanelMode& mode : listed) EXPECT_TRUE(std::binary_search(offered.begin(), offered.end(), mode)) << mode.width;
+    for (const host::PanelMode& mode : listed)
+      EXPECT_TRUE(std::binary_search(offered.begin(), offered.end(), mode)) << mode.width;
     EXPECT_TRUE(panel.SetPreferredTiming({800, 600, 60}));
     EXPECT_EQ(panel.PreferredTiming(), (host::PanelMode{800, 600, 60}));
     TearDown();
   }
 }
 
-// ---- Colours ----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 // Through whichever desktop they are loaded, ramps change one output.
 TEST_F(Panels, LoadRampsForOneOutput) {
@@ -105,7 +107,8 @@ TEST_F(Panels, LoadRampsForOneOutput) {
     const uint32_t pixel = session->board.Look(output).At(5, 5);
     for (uint32_t i = 0; i < 3; ++i) {
       const uint32_t step = kSteps == 256 ? kChannels[i] : kChannels[i] << 2 | kChannels[i] >> 6;
-      EXPECT_NEAR(pixel >> (20 - 10 * i) & 0x3FF, ramps.entries[i][step] >> 6, 2) << "output " << output << ", channel " << i;
+      EXPECT_NEAR(pixel >> (20 - 10 * i) & 0x3FF, ramps.entries[i][step] >> 6, 2)
+          << "output " << output << ", channel " << i;
     }
   };
   const std::vector<ControlPanel::Screen> screens = Panel().Screens();
@@ -118,7 +121,8 @@ TEST_F(Panels, LoadRampsForOneOutput) {
       SCOPED_TRACE(testing::Message() << "output " << output << " through head " << head);
       const std::vector<uint32_t> other = session->board.Look(1 - output).pixels;
       for (uint32_t i = 0; i < 3; ++i)
-        for (uint32_t k = 0; k < 1024; ++k) fine[output].entries[i][k] = (60000 - 10000 * (i + output)) * (k + head) / 1024;
+        for (uint32_t k = 0; k < 1024; ++k)
+          fine[output].entries[i][k] = (60000 - 10000 * (i + output)) * (k + head) / 1024;
       ASSERT_TRUE(panel.LoadRamps(screens[output].key, fine[output]));
       expectShown(output, fine[output]);
       EXPECT_EQ(session->board.Look(1 - output).pixels, other);
@@ -152,7 +156,8 @@ TEST_F(Panels, LoadRampsForOneOutput) {
     ASSERT_TRUE(Panel(head).ReadRamps(screens[0].key, readCoarse));
     EXPECT_EQ(readCoarse, games);
     ASSERT_TRUE(Panel(head).ReadRamps(screens[0].key, readFine));
-    for (uint32_t i = 0; i < 3; ++i) EXPECT_NEAR(readFine.entries[i][kChannels[i] << 2 | kChannels[i] >> 6], games.entries[i][kChannels[i]], 128);
+    for (uint32_t i = 0; i < 3; ++i)
+      EXPECT_NEAR(readFine.entries[i][kChannels[i] << 2 | kChannels[i] >> 6], games.entries[i][kChannels[i]], 128);
     ASSERT_TRUE(Panel(head).ReadRamps(screens[1].key, readCoarse));
     EXPECT_EQ(readCoarse, coarse);
   }
@@ -189,7 +194,7 @@ TEST_F(Panels, TakeTheColourFromAPlayingFilm) {
   }
 }
 
-// ---- Changes ----------------------------------------------------------------------------------------------------------
+// ---- Changes --------------------------------------------------------------------------------------------------------
 
 TEST_F(Panels, SleepUntilAnotherOneSetsATiming) {
   Start(Profile(2));
@@ -216,10 +221,10 @@ TEST_F(Panels, SleepUntilAnotherOneSetsATiming) {
   EXPECT_FALSE(sleeper.WaitEvent(event, 0));
 }
 
-// ---- Profiles ---------------------------------------------------------------------------------------------------------
+// ---- Profiles -------------------------------------------------------------------------------------------------------
 
-// Two processes run the same program. One of them is bound to a profile: its edges are smooth, and its frames don't wait
-// for the blank.
+// Two processes run the same program. One of them is bound to a profile: its edges are smooth, and its frames don't
+// wait for the blank.
 TEST_F(Panels, GiveOneOfTwoProgramsItsOwnSettings) {
   host::BoardProfile profile = Profile(1);
   profile.board.smoothsEdges = true;
@@ -233,14 +238,16 @@ TEST_F(Panels, GiveOneOfTwoProgramsItsOwnSettings) {
     SCOPED_TRACE(i ? "with a profile" : "without one");
     host::DirectDraw directDraw(*session->heads[0], processes[i]);
     const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
-    const auto depth = directDraw.Create({.format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    const auto depth = directDraw.Create(
+        {.format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     ASSERT_TRUE(screen && depth);
     const auto* surface = reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1);
     session->board.SetDepthHeight(surface->layouts[kUsageDepth].placement, kHeight);
     host::D3dContext context(directDraw, screen->Back(), depth.get());
     ASSERT_TRUE(context.IsOpen());
     struct Corner { float x, y, z, w; DWORD colour; };
-    constexpr Corner kCorners[] = {{10.3f, 8.2f, 0.5f, 1, 0xFFFFFFFF}, {70.7f, 20.4f, 0.5f, 1, 0xFFFFFFFF}, {24.1f, 80.6f, 0.5f, 1, 0xFFFFFFFF}};
+    constexpr Corner kCorners[] = {
+        {10.3f, 8.2f, 0.5f, 1, 0xFFFFFFFF}, {70.7f, 20.4f, 0.5f, 1, 0xFFFFFFFF}, {24.1f, 80.6f, 0.5f, 1, 0xFFFFFFFF}};
     host::D3dCommands commands;
     commands.Scene(true).Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(7, 0xFF000000);
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x44});

@@ -258,17 +258,22 @@ TEST_F(Escapes, AnswerWhoShowsThePointer) {
   EXPECT_EQ(status(), (Words{kNobody, 0, kPlainSize, 0, 0, FALSE, 0, 0}));
   EXPECT_EQ(session.Ask(kAskPointerKind)[0], 0u);
   host::Bitmap mask(32, 64, BMF_1BPP), colours(32, 32, BMF_32BPP);
-  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), nullptr, nullptr, 0, 0, 30, 40, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), nullptr, nullptr, 0, 0, 30, 40, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
   EXPECT_EQ(status(), (Words{kHeads, kMono, kPlainSize, kFirstHead, 0, TRUE, 30, 40}));
   EXPECT_EQ(session.Ask(kAskPointerKind)[0], 4u);
-  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(
+      session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0),
+      SPS_ACCEPT_NOEXCLUDE);
   session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
   EXPECT_EQ(status(), (Words{kHeads, kColoured, kPlainSize, kFirstHead, 0, FALSE, 31, 41}));
 
   // The next shape has the size that a panel has set.
   constexpr uint32_t kDoubleSize = 2;
   EXPECT_EQ(session.Ask(kSetSetting, {kSettingPointerSize, 1, 0})[0], 1u);
-  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(
+      session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0),
+      SPS_ACCEPT_NOEXCLUDE);
   EXPECT_EQ(status()[2], kDoubleSize);
 }
 
@@ -282,7 +287,8 @@ TEST_F(Escapes, CopyTheDesktop) {
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * 7 + i / 251);
     host::Canvas(*session.heads[0]->Surface()).Copy({0, 0, 200, 120}, noise, {0, 0});
     host::Brush brush(0x345678);  // what the board hasn't drawn yet belongs to the picture
-    for (SURFOBJ* each : {session.heads[0]->Surface(), noise.Object()}) host::Canvas(*each).Fill({30, 20, 150, 110}, brush);
+    for (SURFOBJ* each : {session.heads[0]->Surface(), noise.Object()})
+      host::Canvas(*each).Fill({30, 20, 150, 110}, brush);
 
     host::Process process;
     const host::InProcess inside(process);
@@ -295,7 +301,8 @@ TEST_F(Escapes, CopyTheDesktop) {
     };
     auto equals = [&](uint32_t left, uint32_t top, uint32_t width, uint32_t height) {
       for (uint32_t y = 0; y < height; ++y)
-        if (std::memcmp(copy + y * width * bytes, noise.Bytes() + (top + y) * noise->lDelta + left * bytes, width * bytes))
+        if (std::memcmp(copy + y * width * bytes, noise.Bytes() + (top + y) * noise->lDelta + left * bytes,
+                        width * bytes))
           return false;
       return true;
     };
@@ -324,7 +331,8 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(session.Ask(kAskDesktopSize)[4], 32u);
 
   // A mode that doesn't exist leaves the head as it is.
-  for (const std::array<uint32_t, 3>& mode : {std::array<uint32_t, 3>{10000, 10000, 32}, {200, 120, 16}, {400, 120, 32}, {200, 240, 32}})
+  for (const std::array<uint32_t, 3>& mode :
+       {std::array<uint32_t, 3>{10000, 10000, 32}, {200, 120, 16}, {400, 120, 32}, {200, 240, 32}})
     EXPECT_EQ(session.Ask(kSetMode, {0, 0, mode[0], mode[1], mode[2], 0})[0], 0u);
   EXPECT_EQ(session.board.Look(0).width, 200u);
   EXPECT_EQ(session.Ask(kAskDesktopSize)[0], 200u);
@@ -458,8 +466,8 @@ TEST(DesktopOfThePartner, IsSwitchedAlone) {
   EXPECT_EQ(session.Ask(kAskFeature, {kFeatureRotation})[0], 1u);  // as long as the head has a desktop
 }
 
-// Wherever a switch breaks off, the outputs show what they did, and every question has its old answer; or the switch went
-// through all the same.
+// Wherever a switch breaks off, the outputs show what they did, and every question has its old answer; or the switch
+// went through all the same.
 class RefusedSwitches : public testing::TestWithParam<uint32_t> {
  protected:
   static constexpr uint32_t kFeatures = 29, kOutputs = 4, kWords = 24;

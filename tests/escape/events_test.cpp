@@ -54,7 +54,9 @@ TEST_F(ClientEvents, AreMappedOnceAndGivenBack) {
   const host::InProcess inside(process);
   const HANDLE event = process.CreateEvent();
   const uint32_t handle = Number(event);
-  constexpr struct { uint32_t kind, events; } kKinds[] = {{kDisplay, 2}, {kHeadA, 0x4000}, {kHeadB, 0x8000}, {kOther, 0x10000}};
+  constexpr struct {
+    uint32_t kind, events;
+  } kKinds[] = {{kDisplay, 2}, {kHeadA, 0x4000}, {kHeadB, 0x8000}, {kOther, 0x10000}};
   for (const auto& each : kKinds) {
     SCOPED_TRACE(each.kind);
     EXPECT_EQ(Follow(each.kind, true, handle), 1u);

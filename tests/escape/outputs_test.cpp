@@ -22,7 +22,8 @@ class OutputRequests : public testing::Test {
   }
   uint32_t Escape(uint32_t head, ULONG escape, const std::vector<uint32_t>& request, void* reply, uint32_t bytes) {
     std::vector<uint32_t> input = request;
-    return session.driver->DrvEscape(session.heads[head]->Surface(), escape, input.size() * 4, input.data(), bytes, reply);
+    return session.driver->DrvEscape(session.heads[head]->Surface(), escape, input.size() * 4, input.data(), bytes,
+                                     reply);
   }
   uint32_t LoadFine(uint32_t head, uint32_t key, const FineRamps& ramps, ULONG escape = kEscapeUtilityLarge) {
     std::vector<uint32_t> request(6160 / 4);
@@ -286,14 +287,21 @@ TEST_F(OutputRequests, ChangeOrdersAndBordersAsAWhole) {
 
 TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
   constexpr uint32_t kUsable = 1;
-  enum : uint32_t { kMonitor = 0, kTelevision = 12, kOther = 16, kBroken = 24, kPanel = 28, kGone = 36 };  // bytes of the answer
+  enum : uint32_t {
+    kMonitor = 0,
+    kTelevision = 12,
+    kOther = 16,
+    kBroken = 24,
+    kPanel = 28,
+    kGone = 36
+  };  // bytes of the answer
   uint32_t marked = 0;
   session.miniport.AlterReply(kRequestHeadInfo, [&](host::Reply& reply) {
     std::fill(reply.bytes.begin(), reply.bytes.end(), 0);
     reply.bytes[marked] = 1;
   });
-  for (auto [mark, type, usable] : std::vector<std::array<uint32_t, 3>>{{kMonitor, 2, 1}, {kTelevision, 3, 0}, {kOther, 5, 1},
-                                                                        {kBroken, 1, 0}, {kPanel, 4, 0}, {kGone, 1, 0}}) {
+  for (auto [mark, type, usable] : std::vector<std::array<uint32_t, 3>>{
+           {kMonitor, 2, 1}, {kTelevision, 3, 0}, {kOther, 5, 1}, {kBroken, 1, 0}, {kPanel, 4, 0}, {kGone, 1, 0}}) {
     marked = mark;
     const auto reply = session.Ask(kAskOutput, {1});
     EXPECT_EQ(reply[1], type) << mark;
@@ -315,7 +323,8 @@ TEST_F(OutputRequests, ReadTheRangesOfProperties) {
   EXPECT_EQ(property.Part(1, 4), (Words{304, 302, 301, 303}));
   EXPECT_EQ(control.Part(1, 5), (Words{705, 704, 701, 702, 703}));
   uint32_t key = 0;
-  session.miniport.AlterReply(kRequestSetOutputBlock, [&](host::Reply& reply) { key = *static_cast<const uint32_t*>(reply.input); });
+  session.miniport.AlterReply(kRequestSetOutputBlock,
+                              [&](host::Reply& reply) { key = *static_cast<const uint32_t*>(reply.input); });
   for (auto [kind, expected] : {std::pair{1u, 5u}, {2u, 7u}, {4u, 8u}}) {
     session.Ask(kResetProperties, {kind});
     EXPECT_EQ(key, expected);
@@ -343,7 +352,8 @@ TEST_F(OutputRequests, LeaveGreyPalettesAlone) {
 // The same part of the desktop, in the coordinates of a picture that goes out turned.
 TEST(TurnedOutputs, SayWhatAZoomShows) {
   struct Case { uint32_t quarterTurns; RECTL shown; };
-  for (const Case& test : {Case{0, {16, 30, 96, 80}}, {1, {20, 16, 70, 96}}, {2, {64, 20, 144, 70}}, {3, {30, 64, 80, 144}}}) {
+  for (const Case& test :
+       {Case{0, {16, 30, 96, 80}}, {1, {20, 16, 70, 96}}, {2, {64, 20, 144, 70}}, {3, {30, 64, 80, 144}}}) {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{160, 100, 60}};
     if (test.quarterTurns) profile.miniport.shown = {kSurfaceTurned, test.quarterTurns};

@@ -210,7 +210,7 @@ TEST_F(PanelRequests, KeepOptionsThatNobodyCanRead) {
   }
 }
 
-// ---- Heads ------------------------------------------------------------------------------------------------------------
+// ---- Heads ----------------------------------------------------------------------------------------------------------
 
 TEST_F(PanelRequests, KeepValuesAndNamesOfMonitors) {
   // Names that fill their fields to the last byte.

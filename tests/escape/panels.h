@@ -38,7 +38,8 @@ class PanelTest : public testing::Test {
   // Each pixel is another one.
   bool Show(uint32_t head, uint32_t width, uint32_t height) {
     session->DisableHead(head);
-    if (!session->EnableHead(head, host::Mode(width, height, 32)) || !session->heads[head]->EnableSurface()) return false;
+    if (!session->EnableHead(head, host::Mode(width, height, 32)) || !session->heads[head]->EnableSurface())
+      return false;
     Paint(head);
     return true;
   }
@@ -46,7 +47,8 @@ class PanelTest : public testing::Test {
     SURFOBJ* desktop = session->heads[head]->Surface();
     const SIZEL size = desktop->sizlBitmap;
     host::Bitmap picture(*session->heads[head], size.cx, size.cy, host::Keeper::Engine);
-    for (ULONG i = 0; i < picture->cjBits / 4; ++i) reinterpret_cast<uint32_t*>(picture.Bytes())[i] = (i + head) * 2654435761u >> 8;
+    for (ULONG i = 0; i < picture->cjBits / 4; ++i)
+      reinterpret_cast<uint32_t*>(picture.Bytes())[i] = (i + head) * 2654435761u >> 8;
     host::Canvas(*desktop).Copy({0, 0, size.cx, size.cy}, picture, {0, 0});
   }
   host::ControlPanel Panel(uint32_t head = 0) { return host::ControlPanel(*session->driver, *session->heads[head]); }
@@ -69,15 +71,15 @@ class PanelTest : public testing::Test {
       const host::Picture shown = session->board.Look(output.number);
       const uint32_t zoom = shown.width / std::max<LONG>(part.right - part.left, 1);
       if (!zoom || shown.width != zoom * (part.right - part.left) || shown.height != zoom * (part.bottom - part.top)) {
-        difference << "output " << output.number << " shows " << shown.width << " x " << shown.height << ", told " << part.left
-                   << ", " << part.top << " to " << part.right << ", " << part.bottom << "; ";
+        difference << "output " << output.number << " shows " << shown.width << " x " << shown.height << ", told "
+                   << part.left << ", " << part.top << " to " << part.right << ", " << part.bottom << "; ";
         continue;
       }
       for (uint32_t i = 0, count = 0; i < shown.pixels.size() && !count; ++i) {
         const uint32_t x = part.left + i % shown.width / zoom, y = part.top + i / shown.width / zoom;
         if (host::NarrowColour(shown.pixels[i]) == pixelOf(x, y)) continue;
-        difference << "output " << output.number << " shows something else than " << x << ", " << y << " at " << i % shown.width
-                   << ", " << i / shown.width << "; ";
+        difference << "output " << output.number << " shows something else than " << x << ", " << y << " at "
+                   << i % shown.width << ", " << i / shown.width << "; ";
         ++count;
       }
     }

@@ -51,7 +51,8 @@ TEST_F(SettingsRequests, HoldWhatTheyReport) {
     EXPECT_EQ(Change(each.number, each.first), (Words{1, 0}));
     EXPECT_EQ(Change(each.number, each.other, true), (Words{1, each.flags}));
     EXPECT_EQ(Change(each.number, each.first), (Words{1, 0}));  // the test has written nothing
-    for (uint32_t value : {each.other, each.first, each.other}) EXPECT_EQ(Change(each.number, value), (Words{1, each.flags}));
+    for (uint32_t value : {each.other, each.first, each.other})
+      EXPECT_EQ(Change(each.number, value), (Words{1, each.flags}));
   }
   session.Unload();
   ASSERT_TRUE(Start());

@@ -17,8 +17,8 @@ struct UtilityWish {
 
   std::string Name() const {
     char text[80];
-    std::snprintf(text, sizeof text, "0x%X {%u, %u, %u}", code, fields.size() > 0 ? fields[0] : 0, fields.size() > 1 ? fields[1] : 0,
-                  fields.size() > 2 ? fields[2] : 0);
+    std::snprintf(text, sizeof text, "0x%X {%u, %u, %u}", code, fields.size() > 0 ? fields[0] : 0,
+                  fields.size() > 1 ? fields[1] : 0, fields.size() > 2 ? fields[2] : 0);
     return text;
   }
   // Words at their places in the request, which begins with three of its own.
@@ -112,7 +112,8 @@ inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, u
   // A name of eight letters, with its record behind the longest name.
   constexpr uint32_t kName = 12, kRecord = 1036;
   const auto profile = [&](uint32_t code) {
-    Wish wish = Wish::At(code, (kRecord - 12) / 4 + 11, {{kName, 0x656D6167}, {kName + 4, 0x6578652E}, {kRecord + 4, 2}, {kRecord + 12, 3}});
+    Wish wish = Wish::At(code, (kRecord - 12) / 4 + 11,
+                         {{kName, 0x656D6167}, {kName + 4, 0x6578652E}, {kRecord + 4, 2}, {kRecord + 12, 3}});
     return wish;
   };
   add({profile(kSetProfile),

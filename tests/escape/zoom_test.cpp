@@ -20,7 +20,8 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
   }
   void SetUp() override {
     ASSERT_TRUE(session.Load());
-    for (uint32_t each : {0, 1}) ASSERT_TRUE(session.EnableHead(each, host::Mode(kWidth, kHeight, 32)) && session.heads[each]->EnableSurface());
+    for (uint32_t each : {0, 1})
+      ASSERT_TRUE(session.EnableHead(each, host::Mode(kWidth, kHeight, 32)) && session.heads[each]->EnableSurface());
     host::Canvas canvas(*session.heads[head]->Surface());
     std::mt19937 random(1 + Given("SEED"));
     for (LONG y = 0; y < LONG(kHeight); y += 2)
@@ -55,7 +56,8 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
     uint32_t wrong = 0;
     for (LONG y = 0; y < LONG(kHeight); ++y)
       for (LONG x = 0; x < LONG(kWidth); ++x) {
-        const POINTL screen = Turned({x, y}, {kWidth, kHeight}), from = Turned({view.x + x / LONG(factor), view.y + y / LONG(factor)}, {kWidth, kHeight});
+        const POINTL screen = Turned({x, y}, {kWidth, kHeight}),
+                     from = Turned({view.x + x / LONG(factor), view.y + y / LONG(factor)}, {kWidth, kHeight});
         wrong += shown.At(screen.x, screen.y) != whole.At(from.x, from.y);
       }
     EXPECT_EQ(wrong, 0u) << factor << " at " << view.x << ", " << view.y;
@@ -69,7 +71,9 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
   Session session{Profile()};
   host::Picture whole;
 };
-INSTANTIATE_TEST_SUITE_P(Heads, Zoom, testing::Values(std::pair(0, 0), std::pair(1, 0), std::pair(0, 1), std::pair(0, 2), std::pair(0, 3)));
+INSTANTIATE_TEST_SUITE_P(Heads, Zoom,
+                         testing::Values(std::pair(0, 0), std::pair(1, 0), std::pair(0, 1), std::pair(0, 2),
+                                         std::pair(0, 3)));
 
 }  // namespace
 
@@ -104,13 +108,15 @@ TEST_P(Zoom, FollowsThePointer) {
   host::Bitmap white(1, 2, BMF_1BPP);  // one pixel: nothing of the desktop is left, then all bits change
   white.Bytes()[white->lDelta] = 0x80;
   RECTL all = {0, 0, 1, 1};
-  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, white.Object(), nullptr, nullptr, 0, 0, 10, 10, &all, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, white.Object(), nullptr, nullptr, 0, 0, 10, 10, &all, 0),
+            SPS_ACCEPT_NOEXCLUDE);
   ASSERT_EQ(SetZoom(2), 1u);
   for (const POINTL at : {POINTL{10, 10}, {79, 49}, {80, 50}, {159, 99}, {100, 99}, {0, 99}, {0, 0}}) {
     SCOPED_TRACE(testing::Message() << at.x << ", " << at.y);
     session.driver->DrvMovePointer(desktop, at.x, at.y, nullptr);
     const POINTL view = View();
-    EXPECT_TRUE(at.x >= view.x && at.x < view.x + LONG(kWidth) / 2 && at.y >= view.y && at.y < view.y + LONG(kHeight) / 2);
+    EXPECT_TRUE(at.x >= view.x && at.x < view.x + LONG(kWidth) / 2 && at.y >= view.y &&
+                at.y < view.y + LONG(kHeight) / 2);
     const host::Picture moved = Shown();
     session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
     const host::Picture behind = Shown();
@@ -138,7 +144,8 @@ TEST_P(Zoom, LeavesThePointerBehind) {
   host::Bitmap black(32, 64, BMF_1BPP);
   std::fill_n(black.Bytes(), black->cjBits, 0);
   ASSERT_EQ(SetZoom(4), 1u);
-  ASSERT_EQ(session.driver->DrvSetPointerShape(session.heads[head]->Surface(), black.Object(), nullptr, nullptr, 0, 0, 150, 90, nullptr, 0),
+  ASSERT_EQ(session.driver->DrvSetPointerShape(session.heads[head]->Surface(), black.Object(), nullptr, nullptr, 0, 0,
+                                               150, 90, nullptr, 0),
             SPS_ACCEPT_NOEXCLUDE);
   ASSERT_TRUE(session.heads[1]->AssertMode(false) && session.heads[1]->AssertMode(true));
   session.Panel(head).MoveView({0, 0});

@@ -680,7 +680,8 @@ TEST_F(BoardRectangles, LookLikeTheGraphicsEngines) {
     std::vector<uint32_t> drawn = Drawn(0, 0, kWidth, kHeight);
     for (uint32_t i = 0; i < drawn.size(); ++i)
       for (uint32_t shift = 0; shift < 32; shift += 8)
-        ASSERT_NEAR(int32_t(drawn[i] >> shift & 0xFF), int32_t(target.Pixel(i % kWidth, i / kWidth) >> shift & 0xFF), error)
+        ASSERT_NEAR(int32_t(drawn[i] >> shift & 0xFF), int32_t(target.Pixel(i % kWidth, i / kWidth) >> shift & 0xFF),
+                    error)
             << what << " at " << i % kWidth << ", " << i / kWidth;
     // Errors don't add up.
     std::copy(drawn.begin(), drawn.end(), reinterpret_cast<uint32_t*>(target.Bytes()));
@@ -689,7 +690,8 @@ TEST_F(BoardRectangles, LookLikeTheGraphicsEngines) {
   for (int round = 0; round < 40 && !HasFatalFailure(); ++round) {
     const int32_t x = Pick(0, 100), y = Pick(0, 60), w = Pick(1, 50), h = Pick(1, 30);
     // Of odd sizes: no pixel is sampled just between two others.
-    const float left = Pick(0, 60), top = Pick(0, 40), right = left + 2 * Pick(0, 44) + 1, bottom = top + 2 * Pick(0, 24) + 1;
+    const float left = Pick(0, 60), top = Pick(0, 40), right = left + 2 * Pick(0, 44) + 1,
+                bottom = top + 2 * Pick(0, 24) + 1;
     const RECTL to = {x, y, x + w, y + h}, from = {LONG(left), LONG(top), LONG(right), LONG(bottom)};
     machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, kWhole, kWhole, 0x212121BA, 0});
     if (round % 4 == 0) {

@@ -45,7 +45,8 @@ class Captures : public testing::TestWithParam<uint32_t> {
       Draw(field, line, samples);
       for (uint32_t x = 0; x < kWidth; ++x) {
         const bool isField = x < 80 && line < 12;
-        const uint32_t want = isField ? WordOf({samples[x].y, samples[x & ~1u].u, samples[x & ~1u].v}, x, layout) : kRubbish;
+        const uint32_t want =
+            isField ? WordOf({samples[x].y, samples[x & ~1u].u, samples[x & ~1u].v}, x, layout) : kRubbish;
         ASSERT_EQ(pixels[y * kWidth + x], want) << x << ", " << y;
       }
     }
@@ -140,7 +141,8 @@ TEST(PresentedFields, ReachTheOverlayWholeAndInOrder) {
 
   const auto shown = [&] {
     const uint32_t buffer = board.Load(PipeControl(OverlayPipe(0))) >> kPipeShownShift & 3;
-    const auto pixels = board.ReadPixels({board.Load(PipeStartAddress(OverlayPipe(0), buffer)), kLayout}, 0, 0, kWidth, kHeight);
+    const auto pixels =
+        board.ReadPixels({board.Load(PipeStartAddress(OverlayPipe(0), buffer)), kLayout}, 0, 0, kWidth, kHeight);
     for (uint32_t i = 0; i < pixels.size(); ++i) EXPECT_EQ(pixels[i], pixels[i & 1]) << i;
     return pixels[0];
   };

@@ -77,7 +77,8 @@ DWORD DDICALL Lock(DD_LOCKDATA* data) {
   EXPECT_EQ(data->fpProcess, 0x1000u);
   draw.process = host::Process::Current().Id();
   const LONG pitch = data->lpDDSurface->lpGbl->lPitch;
-  data->lpSurfData = MemoryOf(data->lpDDSurface).data() + (data->bHasRect ? data->rArea.top * pitch + data->rArea.left * 4 : 0);
+  data->lpSurfData =
+      MemoryOf(data->lpDDSurface).data() + (data->bHasRect ? data->rArea.top * pitch + data->rArea.left * 4 : 0);
   return Answer(data, draw.lockAnswer);
 }
 DWORD DDICALL Unlock(DD_UNLOCKDATA* data) {
@@ -190,8 +191,8 @@ DWORD DDICALL GetDriverInfo(DD_GETDRIVERINFODATA* data) {
     *static_cast<DD_NTCALLBACKS*>(data->lpvData) = {sizeof(DD_NTCALLBACKS), DDHAL_NTCB32_SETEXCLUSIVEMODE, nullptr,
                                                     SetExclusiveMode, nullptr};
   if (data->guidInfo == GUID_D3DCallbacks3 && (isKnown = true))
-    *static_cast<D3DNTHAL_CALLBACKS3*>(data->lpvData) = {sizeof(D3DNTHAL_CALLBACKS3), D3DHAL3_CB32_DRAWPRIMITIVES2, nullptr,
-                                                         nullptr, nullptr, DrawPrimitives2};
+    *static_cast<D3DNTHAL_CALLBACKS3*>(data->lpvData) = {
+        sizeof(D3DNTHAL_CALLBACKS3), D3DHAL3_CB32_DRAWPRIMITIVES2, nullptr, nullptr, nullptr, DrawPrimitives2};
   if (data->guidInfo == GUID_D3DParseUnknownCommandCallback && (isKnown = true))
     draw.parseUnknown = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(data->lpvData);
   data->ddRVal = isKnown ? DD_OK : DDERR_CURRENTLYNOTAVAIL;
@@ -205,7 +206,8 @@ BOOL DDICALL GetInfo(DHPDEV, DD_HALINFO* hal, DWORD* heaps, VIDEOMEMORY*, DWORD*
   hal->dwFlags = DDHALINFO_GETDRIVERINFOSET;
   hal->GetDriverInfo = GetDriverInfo;
   static D3DNTHAL_CALLBACKS contexts = {sizeof(contexts), CreateContext, DestroyContext, {}};
-  static DD_D3DBUFCALLBACKS buffers = {sizeof(buffers), 0x1E, nullptr, CreateBuffer, DestroySurface, LockBuffer, Unlock};
+  static DD_D3DBUFCALLBACKS buffers = {sizeof(buffers), 0x1E,       nullptr, CreateBuffer,
+                                       DestroySurface,  LockBuffer, Unlock};
   hal->lpD3DHALCallbacks = &contexts;
   hal->lpD3DBufCallbacks = &buffers;
   hal->vmiData.dwDisplayWidth = small_driver::state.width;
@@ -215,7 +217,8 @@ BOOL DDICALL GetInfo(DHPDEV, DD_HALINFO* hal, DWORD* heaps, VIDEOMEMORY*, DWORD*
   hal->ddCaps.dwCKeyCaps = DDCKEYCAPS_SRCBLT;
   hal->ddCaps.dwSVBCaps = DDCAPS_BLT | DDCAPS_CANBLTSYSMEM;
   hal->ddCaps.dwFXCaps = DDFXCAPS_BLTSTRETCHX | DDFXCAPS_BLTSTRETCHY;
-  hal->ddCaps.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_FLIP | DDSCAPS_PRIMARYSURFACE | DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
+  hal->ddCaps.ddsCaps.dwCaps =
+      DDSCAPS_OFFSCREENPLAIN | DDSCAPS_FLIP | DDSCAPS_PRIMARYSURFACE | DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
   return TRUE;
 }
 BOOL DDICALL EnableDraw(DHPDEV, DD_CALLBACKS* device, DD_SURFACECALLBACKS* surface, DD_PALETTECALLBACKS*) {
@@ -288,7 +291,11 @@ TEST_F(DirectDraw, BlitsAreTheDriversOrTheEngines) {
       {*source, {2, 3, 18, 15}, {1, 2, 9, 8}, {}, false},
       {*source, {2, 3, 6, 6}, {1, 2, 9, 8}, {}, false},
       {*source, {2, 3, 10, 9}, {1, 2, 9, 8}, {.key = host::Blit::Key::Sources}, false},
-      {*source, {2, 3, 10, 9}, {1, 2, 9, 8}, {.key = host::Blit::Key::Given, .given = {Pattern(4, 4), Pattern(4, 4)}}, false},
+      {*source,
+       {2, 3, 10, 9},
+       {1, 2, 9, 8},
+       {.key = host::Blit::Key::Given, .given = {Pattern(4, 4), Pattern(4, 4)}},
+       false},
       {*system, {2, 3, 10, 9}, {1, 2, 9, 8}, {}, false},
   };
   for (const Case& c : cases) {
@@ -334,7 +341,8 @@ TEST_F(DirectDraw, WindowsCutBlits) {
   const auto isSeen = [](LONG x, LONG y) {
     return x >= 80 && y >= 10 && y < 30 && !(x >= 85 && x < 90 && y < 20) && !(x >= 95 && y >= 15 && y < 18);
   };
-  EXPECT_EQ(screen->Read(), Pixels(100, 60, [&](LONG x, LONG y) { return isSeen(x, y) ? Pattern(x - 80, y - 10) : 0; }));
+  EXPECT_EQ(screen->Read(),
+            Pixels(100, 60, [&](LONG x, LONG y) { return isSeen(x, y) ? Pattern(x - 80, y - 10) : 0; }));
   window.Cover({{0, 0, 100, 60}});
   draw.blits = 0;
   EXPECT_EQ(screen->Fill({80, 10, 110, 30}, 5, {.window = &window}), DD_OK);
@@ -402,7 +410,8 @@ TEST_F(DirectDraw, DriversLearnOfSurfacesOnceTheyAreMade) {
     host::SurfaceWish wish;
     std::vector<std::string> calls;
   } const cases[] = {
-      {{.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2}, {"enter", "announce 3", "destroy", "destroy", "destroy", "leave"}},
+      {{.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2},
+       {"enter", "announce 3", "destroy", "destroy", "destroy", "leave"}},
       {{.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE, .levels = 2}, {"announce 2", "destroy", "destroy"}},
       {{.width = 8, .height = 8, .caps = kInProcess, .levels = 2}, {"announce 2", "forget", "forget"}},
   };
@@ -425,8 +434,9 @@ TEST_F(DirectDraw, CommandsOfOneKindShareAHeader) {
   commands.Render(7, 1).Render(14, 0).Stage(1, D3DTSS_COLOROP, 2);
   EXPECT_EQ(commands.Last(), 20u);
   commands.Clear(D3DCLEAR_TARGET, 5).Clear(D3DCLEAR_TARGET, 6);
-  const uint8_t expected[] = {8, 0, 2, 0, 7, 0, 0, 0, 1, 0, 0, 0, 14, 0, 0, 0, 0, 0, 0, 0, 25, 0, 1, 0, 1, 0, 1, 0, 2, 0, 0, 0,
-                              42, 0, 0, 0, 9, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0x80, 0x3F, 0, 0, 0, 0, 42, 0, 0, 0};
+  const uint8_t expected[] = {8, 0,  2, 0, 7, 0, 0, 0, 1,    0,    0, 0, 14, 0,  0,  0, 0, 0, 0,
+                              0, 25, 0, 1, 0, 1, 0, 1, 0,    2,    0, 0, 0,  42, 0,  0, 0, 9, 0,
+                              0, 0,  5, 0, 0, 0, 0, 0, 0x80, 0x3F, 0, 0, 0,  0,  42, 0, 0, 0};
   ASSERT_GT(commands.Bytes().size(), sizeof(expected));
   EXPECT_TRUE(std::equal(std::begin(expected), std::end(expected), commands.Bytes().begin()));
 

@@ -107,7 +107,8 @@ TEST_F(DriverSurfaces, RefusalsLeaveTheWorkToTheEngine) {
   EXPECT_FALSE(bitmap.IsDrivers());
   state.ditherAnswer = DCR_SOLID;
   host::Brush mixed(host::MakeRgb(200, 100, 7));
-  EXPECT_EQ(mixed.For(*display->Surface())->iSolidColor, host::PaletteOf(*bitmap.Object()).PixelOfRgb(host::MakeRgb(200, 100, 7)));
+  EXPECT_EQ(mixed.For(*display->Surface())->iSolidColor,
+            host::PaletteOf(*bitmap.Object()).PixelOfRgb(host::MakeRgb(200, 100, 7)));
 
   // A brush that the driver can't make is drawn by the engine, and may be made later.
   host::Brush hatched(host::Hatch::Cross, host::MakeRgb(255, 0, 0), host::MakeRgb(0, 0, 0));

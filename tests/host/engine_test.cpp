@@ -126,7 +126,8 @@ TEST(Processes, EndRunsTheDriversCallbacksInTheProcess) {
 
 struct EchoDevice : DEVICE_OBJECT {
   DWORD status = 0;
-  static DWORD DDICALL Answer(DEVICE_OBJECT* device, DWORD, PVOID in, DWORD inBytes, PVOID out, DWORD, DWORD* returned) {
+  static DWORD DDICALL Answer(DEVICE_OBJECT* device, DWORD, PVOID in, DWORD inBytes, PVOID out, DWORD,
+                              DWORD* returned) {
     std::memcpy(out, in, inBytes);
     static_cast<char*>(in)[0] = '-';
     *returned = inBytes;

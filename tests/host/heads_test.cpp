@@ -215,11 +215,15 @@ TEST(Heads, EnlargeAPartOfTheDesktop) {
     const Picture picture = rig.board.Look(0);
     uint32_t sum = 0;
     for (uint32_t i = 0; i < kWidth * kHeight; ++i)
-      sum += picture.pixels[i] != WidenColour(pixels[(top + std::min(i / kWidth / zoom, kHeight / zoom - 1)) * kWidth + left + i % kWidth / zoom] & 0xFFFFFF);
+      sum += picture.pixels[i] !=
+             WidenColour(
+                 pixels[(top + std::min(i / kWidth / zoom, kHeight / zoom - 1)) * kWidth + left + i % kWidth / zoom] &
+                 0xFFFFFF);
     return sum;
   };
   OutputRecord& record = rig.miniport.Shared().headRecords[0].pipes[0];
-  for (const auto& [zoom, x, y, left, top] : {std::array<uint32_t, 5>{2, 30, 7, 30, 7}, {4, 33, 30, 33, 30}, {4, 70, 50, 54, 38}, {1, 9, 9, 0, 0}}) {
+  for (const auto& [zoom, x, y, left, top] :
+       {std::array<uint32_t, 5>{2, 30, 7, 30, 7}, {4, 33, 30, 33, 30}, {4, 70, 50, 54, 38}, {1, 9, 9, 0, 0}}) {
     const uint32_t before = differences(1, 0, 0);
     EXPECT_EQ(rig.Ask<uint32_t>(0, kRequestZoomQuery, ZoomRequest{0, zoom}), 1u);
     record.viewX = x, record.viewY = y;
@@ -297,7 +301,8 @@ TEST(Heads, ShowTheRequestedBufferAtTheBlank) {
   profile.miniport.outputs = 4;
   Rig rig(profile);
   ASSERT_TRUE(rig.Set(0, kLayoutGrid2x2, 2 * kWidth, 2 * kHeight, 32, 0x100000));
-  rig.board.WritePixels({0x200000, 160 | kTarget << 16 | 0x30u << 24}, 0, 0, 160, std::vector<uint32_t>(160 * 2 * kHeight, 0xABCDEF));
+  rig.board.WritePixels({0x200000, 160 | kTarget << 16 | 0x30u << 24}, 0, 0, 160,
+                        std::vector<uint32_t>(160 * 2 * kHeight, 0xABCDEF));
   for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
     SCOPED_TRACE(pipe);
     const auto shown = [&] { return rig.board.Look(pipe).At(5, 5); };
@@ -379,7 +384,9 @@ TEST(Heads, ShowAPointerOnThePicture) {
     const VIDEO_CLUT palette = SomePalette();
     rig.Tell(0, IOCTL_VIDEO_SET_COLOR_REGISTERS, &palette, sizeof palette);
     rig.Draw(kDesktop, 2 * kWidth, 2 * kHeight, bits);
-    const auto widen = [&](uint32_t colour) { return WidenColour(bits == 8 ? ColourOf(palette.LookupTable[colour & 0xFF]) : colour); };
+    const auto widen = [&](uint32_t colour) {
+      return WidenColour(bits == 8 ? ColourOf(palette.LookupTable[colour & 0xFF]) : colour);
+    };
     const auto indexOf = [&](uint32_t colour) {  // of the desktop's pixels
       for (uint32_t i = 0; i < 256; ++i)
         if (widen(i) == colour) return i;
@@ -400,9 +407,12 @@ TEST(Heads, ShowAPointerOnThePicture) {
         std::vector<uint32_t> words(kPointerSize * rowBytes / 4);
         for (uint32_t y = 0; y < 64; ++y) {
           for (uint32_t x = 0; x < 64; ++x) {
-            const auto set = [&](uint32_t plane, uint32_t bit) { words[y * rowBytes / 4 + 2 * plane + x / 32] |= bit << x % 32; };
+            const auto set = [&](uint32_t plane, uint32_t bit) {
+              words[y * rowBytes / 4 + 2 * plane + x / 32] |= bit << x % 32;
+            };
             Dot& dot = dots[y][x];
-            dot = {uint32_t(random() % (isMono ? 2 : 16)), random() % 2 ? 31u : uint32_t(random() % 32), uint32_t(random() % 3 == 0)};
+            dot = {uint32_t(random() % (isMono ? 2 : 16)), random() % 2 ? 31u : uint32_t(random() % 32),
+                   uint32_t(random() % 3 == 0)};
             if (isMono) {
               dot.alpha = random() % 2 ? 31 : 0;
               const bool keeps = dot.inverts || dot.alpha == 0;
@@ -435,7 +445,8 @@ TEST(Heads, ShowAPointerOnThePicture) {
               if (x < right && x + 64 >= right && y < bottom && y + 64 >= bottom) {
                 const Dot& dot = dots[y + 64 - bottom][x + 64 - right];
                 const uint32_t colour = colours[dot.index], inverting = isMono ? 0xFFFFFF : colour;
-                if (dot.inverts) expected = bits == 8 ? widen(indexOf(expected) ^ inverting) : expected ^ WidenColour(inverting);
+                if (dot.inverts)
+                  expected = bits == 8 ? widen(indexOf(expected) ^ inverting) : expected ^ WidenColour(inverting);
                 else if (dot.alpha == 31 || (bits == 8 && dot.alpha > 15)) expected = widen(colour);
                 else if (bits != 8 && dot.alpha) {
                   uint32_t mixed = 0;

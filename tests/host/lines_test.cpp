@@ -20,7 +20,12 @@ uint32_t Half(LONG x, LONG y) { return uint32_t(y) << 16 | (uint32_t(x) & 0xFFFF
 class LineUnit {
  public:
   explicit LineUnit(uint32_t bits)
-      : board_(host::BoardSetup{}), image_{0x10000, kWidth | 2 << 16 | (bits == 8 ? 0x10u : bits == 16 ? 0x20u : 0x30u) << 24} {
+      : board_(host::BoardSetup{}),
+        image_{0x10000, kWidth | 2 << 16 |
+                            (bits == 8    ? 0x10u
+                             : bits == 16 ? 0x20u
+                                          : 0x30u)
+                                << 24} {
     Run({0x21218988, image_.address, image_.layout});
   }
   void SetClip(const RECTL& r) { Run({0x2121CBCA, Half(r.left, r.top), Half(r.right, r.bottom)}); }

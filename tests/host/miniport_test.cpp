@@ -116,7 +116,9 @@ TEST(Miniport, RemembersWhatUtilitiesSay) {
   EXPECT_EQ(list.entries[0].mode.refresh, 75u);
   EXPECT_EQ(list.count, 9u);
 
-  const auto flags = [&](uint32_t selector) { return rig.Ask<OutputFlagsReply>(kRequestOutputFlags, selector).words[0]; };
+  const auto flags = [&](uint32_t selector) {
+    return rig.Ask<OutputFlagsReply>(kRequestOutputFlags, selector).words[0];
+  };
   EXPECT_EQ(flags(1), 0u);
   rig.Ask<uint32_t>(kRequestSetOutputBlock, OutputProperties{5, {0, 0, 7}, 1 << 3});
   rig.Ask<uint32_t>(kRequestSetOutputBlock, OutputProperties{7, {}, 1});

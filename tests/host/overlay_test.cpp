@@ -152,7 +152,8 @@ TEST_P(BoardOverlays, HaveTheBlanksOfTheirPipe) {
     Set(PipeControl(pipe), kOverlayGammaOff | enable | 1u << (kPipeBufferShift + 2));
     EXPECT_EQ(board.Load(PipeControl(pipe)) & kPipeShown, 0u);
     board.Blank(unit);
-    EXPECT_EQ((board.Load(PipeControl(pipe)) ^ before) & (kPipeShown | kPipeBlankToggle), 1u << kPipeShownShift | kPipeBlankToggle);
+    EXPECT_EQ((board.Load(PipeControl(pipe)) ^ before) & (kPipeShown | kPipeBlankToggle),
+              1u << kPipeShownShift | kPipeBlankToggle);
   }
   EXPECT_EQ(frames, 4u);
   EXPECT_EQ(At(3, 3), 0xBBu);

@@ -18,7 +18,9 @@ constexpr uint32_t kTexture = 0x40101, kVolume = 0x60101;  // control words of a
 class BoardPixels : public testing::Test {
  protected:
   void SetUp() override { primitives.DrawInto(picture, kSide); }
-  static Vertex At(float x, float y, Four colour = {1, 1, 1, 1}) { return {.screen = {x, y, 0.5f, 1}, .diffuse = colour}; }
+  static Vertex At(float x, float y, Four colour = {1, 1, 1, 1}) {
+    return {.screen = {x, y, 0.5f, 1}, .diffuse = colour};
+  }
   void Stage(uint32_t input, uint32_t output) { primitives.Set({{kPktStageInput, input}, {kPktStageOutput, output}}); }
   void TakeDiffuse() { Stage(16 << 5, 0x400400); }
   // A rectangle of the picture. Coordinates of the first unit run from its top left corner to the other one.
@@ -215,7 +217,8 @@ TEST_F(BoardPixels, FillTrianglesOrTheirEdgesOrCorners) {
 
 // The board clears depth surfaces in one go, but not to the end of large ones.
 TEST(BoardDepths, AreClearedAsFarAsTheBoardReaches) {
-  for (const auto& [chipWord, format, clearedRows] : {std::tuple(0x0401u, 0x36u, 960u), {0x0001u, 0x36u, 768u}, {0x0401u, 0x2Au, 1024u}}) {
+  for (const auto& [chipWord, format, clearedRows] :
+       {std::tuple(0x0401u, 0x36u, 960u), {0x0001u, 0x36u, 768u}, {0x0401u, 0x2Au, 1024u}}) {
     host::Board board{{.chipWord = chipWord}};
     constexpr uint32_t kWidth = 1024, kHeight = 1024, kBase = 0x100000;
     const host::ImageWords depths = {kBase, kWidth | 3u << 16 | format << 24};
@@ -289,7 +292,8 @@ TEST(BoardFragments, MakeSmoothEdges) {
   std::fill(depths.begin(), depths.end(), 0xFFFFFF);
   const Vertex d = vertex(30.5f, 30.5f, 1, 0.5f);
   primitives.Draw(Primitives::kTriangles, {a, b, c, b, d, c});
-  primitives.Draw(Primitives::kTriangles, {vertex(-2, -2, 0.5f, 0.7f), vertex(70, -2, 0.5f, 0.7f), vertex(-2, 70, 0.5f, 0.7f)});
+  primitives.Draw(Primitives::kTriangles,
+                  {vertex(-2, -2, 0.5f, 0.7f), vertex(70, -2, 0.5f, 0.7f), vertex(-2, 70, 0.5f, 0.7f)});
   resolve();
   for (uint32_t i = 12; i < 22; ++i) EXPECT_EQ(picture[i * kSide + i] & 0xFF, 0xFFu) << i;
   EXPECT_EQ(picture[0] & 0xFF, 0x80u);

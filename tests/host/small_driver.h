@@ -1,4 +1,5 @@
-// A driver of a few lines. Its surfaces are plain memory that nobody else knows of: whoever draws on them has to ask it.
+// A driver of a few lines. Its surfaces are plain memory that nobody else knows of: whoever draws on them has to ask
+// it.
 #pragma once
 
 #include <cstring>
@@ -102,7 +103,9 @@ inline void DDICALL DisableSurface(DHPDEV dhpdev) {
 }
 inline void DDICALL Notify(SURFOBJ*, ULONG, PVOID) {}
 inline void DDICALL DisableDriver() {}
-inline void DDICALL Synchronize(SURFOBJ*, RECTL*, ULONG events) { __atomic_add_fetch(&state.ticks, events & 1, __ATOMIC_RELAXED); }
+inline void DDICALL Synchronize(SURFOBJ*, RECTL*, ULONG events) {
+  __atomic_add_fetch(&state.ticks, events & 1, __ATOMIC_RELAXED);
+}
 
 inline HBITMAP DDICALL CreateBitmap(DHPDEV dhpdev, SIZEL size, ULONG format) {
   if (!state.takesBitmaps) return nullptr;
@@ -119,7 +122,8 @@ inline ULONG DDICALL DitherColor(DHPDEV, ULONG, ULONG rgb, ULONG* pattern) {
   for (uint32_t i = 0; i < 64; ++i) pixels[i] = rgb >> (i % 3) * 8;
   return state.ditherAnswer;
 }
-inline BOOL DDICALL RealizeBrush(BRUSHOBJ* brush, SURFOBJ* target, SURFOBJ* picture, SURFOBJ*, XLATEOBJ* colours, ULONG) {
+inline BOOL DDICALL RealizeBrush(BRUSHOBJ* brush, SURFOBJ* target, SURFOBJ* picture, SURFOBJ*, XLATEOBJ* colours,
+                                 ULONG) {
   if (picture->sizlBitmap.cx != 8 || picture->sizlBitmap.cy != 8) return FALSE;
   auto* pattern = static_cast<Pattern*>(BRUSHOBJ_pvAllocRbrush(brush, sizeof(Pattern)));
   if (!pattern) return FALSE;
@@ -133,7 +137,8 @@ inline BOOL DDICALL RealizeBrush(BRUSHOBJ* brush, SURFOBJ* target, SURFOBJ* pict
   POINTL start = {0, 0};
   return EngCopyBits(&pixels, picture, nullptr, colours, &all, &start);
 }
-inline BOOL DDICALL CopyBits(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to, POINTL* from) {
+inline BOOL DDICALL CopyBits(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to,
+                             POINTL* from) {
   ++state.copies;
   return EngCopyBits(Shown(target), Shown(source), clip, colours, to, from);
 }
@@ -149,7 +154,8 @@ inline BOOL DDICALL BitBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIP
   const auto* pixels = reinterpret_cast<const uint8_t*>(pattern);
   for (LONG y = to->top; y < to->bottom; ++y)
     for (LONG x = to->left; x < to->right; ++x)
-      std::memcpy(host::PixelAt(*shown, x, y), pixels + (((y - origin->y) & 7) * 8 + ((x - origin->x) & 7)) * bytes, bytes);
+      std::memcpy(host::PixelAt(*shown, x, y), pixels + (((y - origin->y) & 7) * 8 + ((x - origin->x) & 7)) * bytes,
+                  bytes);
   return TRUE;
 }
 
@@ -169,7 +175,8 @@ inline BOOL DDICALL TextOut(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIP
     more = string->pgp ? FALSE : STROBJ_bEnum(string, &count, &run);
     for (ULONG i = 0; i < count; ++i) {
       const GLYPHBITS& glyph = *run[i].pgdf->pgb;
-      const POINTL at = string->ulCharInc ? POINTL{run[0].ptl.x + LONG(i * string->ulCharInc), run[0].ptl.y} : run[i].ptl;
+      const POINTL at =
+          string->ulCharInc ? POINTL{run[0].ptl.x + LONG(i * string->ulCharInc), run[0].ptl.y} : run[i].ptl;
       for (LONG y = 0; y < glyph.sizlBitmap.cy; ++y)
         for (LONG x = 0; x < glyph.sizlBitmap.cx; ++x)
           if (glyph.aj[y * ((glyph.sizlBitmap.cx + 7) / 8) + x / 8] & 0x80 >> x % 8)

@@ -74,7 +74,8 @@ TEST_F(EngineStretches, TakeThePixelBehindEachCorner) {
         if (isInside) {
           uint32_t pixel = source.Pixel(sx, sy), seen = pixel;
           if (!(colours.flXlate & XO_TRIVIAL))
-            pixel = colours.flXlate & XO_TABLE ? colours.table[pixel] : colours.to->PixelOf(colours.from->DeepOf(pixel));
+            pixel =
+                colours.flXlate & XO_TABLE ? colours.table[pixel] : colours.to->PixelOf(colours.from->DeepOf(pixel));
           if (kind == 0) expected = pixel;
           if (kind == 1) {
             const LONG mx = sx - read.left + 2, my = sy - read.top + 1;
@@ -162,7 +163,9 @@ TEST_F(EngineStretches, BlendByTheirAlpha) {
   EXPECT_FALSE(Canvas(target).Blend({0, 0, 2, 1}, dot, {0, 0, 2, 1}, {AC_SRC_OVER, 0, 128, 0}));
 }
 
-constexpr TRIVERTEX Corner(LONG x, LONG y, USHORT red, USHORT green, USHORT blue) { return {x, y, red, green, blue, 0}; }
+constexpr TRIVERTEX Corner(LONG x, LONG y, USHORT red, USHORT green, USHORT blue) {
+  return {x, y, red, green, blue, 0};
+}
 
 TEST_F(EngineStretches, ColoursRunFromCornerToCorner) {
   Bitmap bitmap(100, 60, BMF_32BPP);
@@ -194,7 +197,8 @@ TEST_F(EngineStretches, TrianglesFitTogether) {
   for (int i = 0; i < 40; ++i) {
     const LONG x = i == 0 ? 20 : Pick(1, 39), y = i == 0 ? 20 : Pick(1, 39);
     std::vector<TRIVERTEX> corners = {Corner(x, y, 0xFF00, 0xFF00, 0xFF00)};
-    for (auto [cx, cy] : {std::pair(0, 0), {40, 0}, {40, 40}, {0, 40}}) corners.push_back(Corner(cx, cy, 0xFF00, 0xFF00, 0xFF00));
+    for (auto [cx, cy] : {std::pair(0, 0), {40, 0}, {40, 40}, {0, 40}})
+      corners.push_back(Corner(cx, cy, 0xFF00, 0xFF00, 0xFF00));
     std::vector<int> covered(45 * 45);
     for (ULONG k = 0; k < 4; ++k) {
       Bitmap bitmap(45, 45, BMF_32BPP);
@@ -204,7 +208,8 @@ TEST_F(EngineStretches, TrianglesFitTogether) {
       for (LONG at = 0; at < 45 * 45; ++at) covered[at] += bitmap.Pixel(at % 45, at / 45) == 0xFFFFFF;
     }
     for (LONG at = 0; at < 45 * 45; ++at)
-      ASSERT_EQ(covered[at], at % 45 < 40 && at / 45 < 40) << "around " << x << ", " << y << " at " << at % 45 << ", " << at / 45;
+      ASSERT_EQ(covered[at], at % 45 < 40 && at / 45 < 40)
+          << "around " << x << ", " << y << " at " << at % 45 << ", " << at / 45;
   }
   // Two of them with a rectangle's colours give the rectangle.
   Bitmap one(50, 30, BMF_32BPP), two(50, 30, BMF_32BPP);
@@ -225,7 +230,8 @@ TEST_F(EngineStretches, UprightParallelogramsAreStretches) {
     const Canvas::Mask chooser = {mask.Object(), {1, 2}};
     for (const RECTL& to : {RECTL{3, 2, 47, 38}, RECTL{47, 2, 3, 38}, RECTL{40, 30, 30, 10}}) {
       Bitmap slanted(50, 40, BMF_32BPP), stretched(50, 40, BMF_32BPP);
-      const POINTFIX corners[] = {{to.left << 4, to.top << 4}, {to.right << 4, to.top << 4}, {to.left << 4, to.bottom << 4}};
+      const POINTFIX corners[] = {
+          {to.left << 4, to.top << 4}, {to.right << 4, to.top << 4}, {to.left << 4, to.bottom << 4}};
       ASSERT_TRUE(Canvas(slanted).Slant(corners, source, {2, 1, 28, 17}, &chooser));
       ASSERT_TRUE(Canvas(stretched).Stretch(to, source, {2, 1, 28, 17}, COLORONCOLOR, &chooser));
       ASSERT_EQ(host::Difference(slanted, stretched), "");

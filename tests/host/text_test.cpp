@@ -80,7 +80,8 @@ TEST(EngineText, CoversWhatTheRasteriserCovers) {
 TEST(EngineText, DriversGetFontsAndStrings) {
   const host::Books books;
   std::optional<host::Font> first(std::in_place, host::FontLook{}), same(std::in_place, host::FontLook{});
-  host::Font fixed({.face = host::Face::Fixed}), left({.height = 12, .firstHandle = 0x10000000}), smooth({.isSmooth = true});
+  host::Font fixed({.face = host::Face::Fixed}), left({.height = 12, .firstHandle = 0x10000000}),
+      smooth({.isSmooth = true});
   for (bool isAgain : {false, true}) {
     state = {};
     state.hooks = HOOK_TEXTOUT;

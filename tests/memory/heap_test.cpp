@@ -334,7 +334,8 @@ TEST(PageHeaps, WaitForTheEngineBeforePagesGoBack) {
   used->lastUse = NextFenceSerial(shared);
   used->retireSerial = NextRetireSerial(shared);
   const uint32_t stream[] = {PacketHeader(kPktFenceTag), used->lastUse | kTagWriteBack,
-                             PacketHeader(kPktRetireValue, kPktRetireAddress), used->retireSerial, shared->retireWordAddress};
+                             PacketHeader(kPktRetireValue, kPktRetireAddress), used->retireSerial,
+                             shared->retireWordAddress};
   std::ranges::copy(stream, words);
   board.board.Store(kMmioStatusAddress, shared->statusWriteBack);
   board.board.Store(kMmioRingPosition, commands->engineAddress);

@@ -224,9 +224,11 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
   const uint32_t heapStart = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), DirectDrawHeap::kBytes);
   DirectDrawHeap directDraw(session->Pdev(), heapStart, heapStart);
   std::set<MemoryKind> present(std::begin(kKinds), std::end(kKinds));
-  // Late chips reach no memory of the machine but bus pages, unless they have a page table. Command rings may have all the memory for commands.
+  // Late chips reach no memory of the machine but bus pages, unless they have a page table. Command rings may have all
+  // the memory for commands.
   if (ChipRevision(session->Pdev()->chipWord) < 32) directDraw.Announce();
-  else if (!layout->heads[0].managers[kVirtualHeap]) for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal}) present.erase(kind);
+  else if (!layout->heads[0].managers[kVirtualHeap])
+    for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal}) present.erase(kind);
   if (!layout->commandHeap || layout->commandHeap->HeapFreeBytes() < kPage) present.erase(MemoryKind::Commands);
   Memory memory(layout);
   std::vector<CGpuResource*> views;

@@ -58,7 +58,8 @@ TEST(CommandBuffers, SizesFollowTheBoard) {
       {"non-local memory that the engine sees on the bus", plain, kCapNonLocal | kCapNonLocalAsBus, 2, 1 << 20,
        512 << 10, 3},
       {"whole command heap", local, 0, 2, 256 << 10, 256 << 10, 0},
-      {"local memory only", plain, many | kCapBusPages | kCapLocalRings | kCapLocalRingsOnly, 8, 128 << 10, 128 << 10, 0},
+      {"local memory only", plain, many | kCapBusPages | kCapLocalRings | kCapLocalRingsOnly, 8, 128 << 10, 128 << 10,
+       0},
   };
   for (Case test : cases) {
     SCOPED_TRACE(test.what);

@@ -74,12 +74,13 @@ class ApplicationBlits : public testing::Test {
     if (random() % 3 == 0) how.key = random() % 2 ? host::Blit::Key::Sources : host::Blit::Key::Given;
     const uint32_t key = how.key == host::Blit::Key::Sources ? from.key : from.At(part.left, part.top);
     how.given = {key, key};
-    last << part.left << ", " << part.top << ": " << width << " x " << height << " to " << place.left << ", " << place.top
-         << " - " << place.right << ", " << place.bottom << ", key " << int(how.key);
+    last << part.left << ", " << part.top << ": " << width << " x " << height << " to " << place.left << ", "
+         << place.top << " - " << place.right << ", " << place.bottom << ", key " << int(how.key);
     const uint32_t own = host::DirectDraw::OwnBlits();
     ASSERT_EQ(to.surface->Blt(place, *from.surface, part, how), DD_OK) << last.str();
     // From other memory only plain copies are announced.
-    const bool isDrivers = from.surface->Caps() & DDSCAPS_LOCALVIDMEM || (!isStretched && how.key == host::Blit::Key::None);
+    const bool isDrivers =
+        from.surface->Caps() & DDSCAPS_LOCALVIDMEM || (!isStretched && how.key == host::Blit::Key::None);
     EXPECT_TRUE(!isDrivers || host::DirectDraw::OwnBlits() == own) << last.str();
     const std::vector<uint32_t> before = from.pixels;
     // The engine looks a little behind the middle of a pixel.
@@ -99,11 +100,13 @@ class ApplicationBlits : public testing::Test {
 };
 
 TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
-  const DDPIXELFORMAT kFormats[] = {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
-                                    host::RgbFormat(16, 0xF800, 0x7E0, 0x1F), host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F, 0x8000),
-                                    host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F), host::RgbFormat(16, 0xF00, 0xF0, 0xF)};
+  const DDPIXELFORMAT kFormats[] = {
+      host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+      host::RgbFormat(16, 0xF800, 0x7E0, 0x1F),    host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F, 0x8000),
+      host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F),    host::RgbFormat(16, 0xF00, 0xF0, 0xF)};
   constexpr DWORD kCaps[] = {DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM, DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM,
-                             DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_SYSTEMMEMORY};
+                             DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM,
+                             DDSCAPS_OFFSCREENPLAIN | DDSCAPS_SYSTEMMEMORY};
   for (const uint32_t chip : {0x0001u, 0x0401u}) {
     Start(chip);
     {
@@ -130,7 +133,8 @@ TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
           if (random() % 3 == 0) Fill(to, mask);
           else Copy(to, from, &to != &from && random() % 2);
           if (HasFatalFailure()) return;
-          for (Image& image : images) ASSERT_TRUE(image.IsRight()) << "surface " << &image - images.data() << ", " << last.str();
+          for (Image& image : images)
+            ASSERT_TRUE(image.IsRight()) << "surface " << &image - images.data() << ", " << last.str();
         }
       }
     }

@@ -23,7 +23,8 @@ Artist::Artist(host::Display& display, uint32_t seed)
   for (host::Bitmap* each : {&noise_, &deepNoise_, &indexes_, &nibbles_, &mask_})
     for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = static_cast<uint8_t>(random_());
   const SIZEL size = display.Surface()->sizlBitmap;
-  pairs_.push_back({nullptr, std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine), display.Surface()});
+  pairs_.push_back(
+      {nullptr, std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine), display.Surface()});
   Add(9, 8);
   Add(256, 17);
   Add(100, 90);
@@ -62,7 +63,8 @@ std::shared_ptr<host::Brush> Artist::AnyBrush() {
     return kept;
   }
   const uint32_t kind = random_() % 5;
-  if (kind == 0) return std::make_shared<host::Brush>(static_cast<host::Hatch>(random_() % 6), AnyColour(), AnyColour());
+  if (kind == 0)
+    return std::make_shared<host::Brush>(static_cast<host::Hatch>(random_() % 6), AnyColour(), AnyColour());
   if (kind > 1) return std::make_shared<host::Brush>(AnyColour());
   const LONG side = random_() % 4 ? 8 : 5;
   host::Bitmap pattern(display_, side, side, host::Keeper::Engine);
@@ -82,7 +84,8 @@ void Artist::Call() {
   const host::Rgb colour = AnyColour();
   const uint32_t kind = random_() % 24, rop = random_() % 256, rop2 = random_() % 256, mix = random_() % 16 + 1;
   const POINTL start = {from.left, from.top}, end = {Below(300) - 50, Below(200) - 50};
-  const LONG width = std::min(to.right - to.left, from.right - from.left), height = std::min(to.bottom - to.top, from.bottom - from.top);
+  const LONG width = std::min(to.right - to.left, from.right - from.left),
+             height = std::min(to.bottom - to.top, from.bottom - from.top);
   const RECTL copy = {to.left, to.top, to.left + width, to.top + height};
 
   host::Path path;
@@ -104,12 +107,14 @@ void Artist::Call() {
       case 12: return canvas.Copy(copy, pixels, start);
       case 13: {
         host::Bitmap* const pictures[] = {&noise_, &deepNoise_, &indexes_, &nibbles_};
-        return canvas.Copy({0, 0, std::min(80L, long(to.right)), std::min(60L, long(to.bottom))}, *pictures[rop % 4], {LONG(rop2 % 10), LONG(rop2 / 16 % 10)});
+        return canvas.Copy({0, 0, std::min(80L, long(to.right)), std::min(60L, long(to.bottom))}, *pictures[rop % 4],
+                           {LONG(rop2 % 10), LONG(rop2 / 16 % 10)});
       }
       case 14: return canvas.Blt(copy, &pixels, start, brush.get(), rop | rop << 8);
       case 15:
-        return canvas.Blt({copy.left, copy.top, std::min(copy.right, copy.left + 100), std::min(copy.bottom, copy.top + 80)},
-                          &pixels, start, brush.get(), rop | rop2 << 8, &mask);
+        return canvas.Blt(
+            {copy.left, copy.top, std::min(copy.right, copy.left + 100), std::min(copy.bottom, copy.top + 80)}, &pixels,
+            start, brush.get(), rop | rop2 << 8, &mask);
       case 16: return canvas.Line({to.left, to.top}, end, colour, mix);
       case 17: return canvas.Text({to.left, to.top}, u"Quick fox 12", font_, {.colour = colour});
       case 18: return canvas.Stretch(to, pixels, from);
@@ -121,15 +126,17 @@ void Artist::Call() {
       case 7:
       case 22: {
         SURFOBJ& picture = rop & 1 || &source == &target ? *noise_.Object() : pixels;
-        const RECTL whole = {0, 0, std::min(to.right, picture.sizlBitmap.cx), std::min(to.bottom, picture.sizlBitmap.cy)};
-        return canvas.Blend({to.left, to.top, to.left + whole.right, to.top + whole.bottom}, picture, whole, {AC_SRC_OVER, 0, 255, 0});
+        const RECTL whole = {0, 0, std::min(to.right, picture.sizlBitmap.cx),
+                             std::min(to.bottom, picture.sizlBitmap.cy)};
+        return canvas.Blend({to.left, to.top, to.left + whole.right, to.top + whole.bottom}, picture, whole,
+                            {AC_SRC_OVER, 0, 255, 0});
       }
       case 5:
       case 23: {
         const auto channel = [&](uint32_t bit) { return static_cast<USHORT>(rop >> bit & 1 ? 0xFF00 : 0); };
         const USHORT red = channel(0), green = channel(1), blue = channel(2);
-        return canvas.Gradient({{to.left, to.top, red, green, blue, 0}, {to.right, to.bottom, red, green, blue, 0}}, {0, 1},
-                               rop & 8 ? GRADIENT_FILL_RECT_H : GRADIENT_FILL_RECT_V);
+        return canvas.Gradient({{to.left, to.top, red, green, blue, 0}, {to.right, to.bottom, red, green, blue, 0}},
+                               {0, 1}, rop & 8 ? GRADIENT_FILL_RECT_H : GRADIENT_FILL_RECT_V);
       }
     }
   });
@@ -168,7 +175,8 @@ std::string Artist::Difference() {
   for (size_t i = isScreenTaken; i < pairs_.size(); ++i) {
     const auto found = host::Read(*pairs_[i].surface);
     for (host::Bitmap* bitmap : {found.get(), pairs_[i].plain.get()})
-      for (ULONG at = 3; !hasFourthBytes && (*bitmap)->iBitmapFormat == BMF_32BPP && at < (*bitmap)->cjBits; at += 4) bitmap->Bytes()[at] = 0;
+      for (ULONG at = 3; !hasFourthBytes && (*bitmap)->iBitmapFormat == BMF_32BPP && at < (*bitmap)->cjBits; at += 4)
+        bitmap->Bytes()[at] = 0;
     const std::string difference = host::Difference(*found, *pairs_[i].plain);
     if (!difference.empty()) return (i ? "bitmap " + std::to_string(i) : "desktop") + ": " + difference;
   }

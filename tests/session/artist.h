@@ -1,5 +1,5 @@
-// Draws at random on the desktop and on bitmaps, and each call once more on bitmaps of the graphics engine's own. Nobody
-// looks before the end, since a look lets a late board catch up.
+// Draws at random on the desktop and on bitmaps, and each call once more on bitmaps of the graphics engine's own.
+// Nobody looks before the end, since a look lets a late board catch up.
 #pragma once
 
 #include <memory>

@@ -54,9 +54,10 @@ TEST(Blends, LookLikeTheGraphicsEngines) {
         EXPECT_TRUE(canvas.Stretch(all, from, whole));
         // No blend lies on another: their steps would add up.
         canvas.SetClip({{0, 0, 100, 70}, {50, 30, 185, 118}, {100, 5, 198, 60}});
-        EXPECT_TRUE(canvas.Gradient({{0, 0, 0xFF00, 0, 0, 0}, {60, 40, 0, 0x8000, 0xFF00, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
-        EXPECT_TRUE(canvas.Gradient({{0, 45, 0xFF00, 0, 0, 0}, {60, 45, 0, 0xFF00, 0, 0}, {30, 110, 0, 0, 0xFF00, 0}}, {0, 1, 2},
-                                    GRADIENT_FILL_TRIANGLE));
+        EXPECT_TRUE(
+            canvas.Gradient({{0, 0, 0xFF00, 0, 0, 0}, {60, 40, 0, 0x8000, 0xFF00, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
+        EXPECT_TRUE(canvas.Gradient({{0, 45, 0xFF00, 0, 0, 0}, {60, 45, 0, 0xFF00, 0, 0}, {30, 110, 0, 0, 0xFF00, 0}},
+                                    {0, 1, 2}, GRADIENT_FILL_TRIANGLE));
         EXPECT_TRUE(canvas.Blend({65, 0, 115, 50}, from, {20, 10, 70, 60}, {AC_SRC_OVER, 0, 90, 0}));
         EXPECT_TRUE(canvas.Blend({65, 55, 115, 115}, deep, whole, {AC_SRC_OVER, 0, 200, AC_SRC_ALPHA}));
         EXPECT_TRUE(canvas.Blend({120, 0, 150, 40}, from, {3, 3, 4, 4}, {AC_SRC_OVER, 0, 128, 0}));

@@ -172,8 +172,8 @@ TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
-// The way the graphics engine changes modes: the old device goes off before the new one comes up, and is deleted when the
-// new one stands, or comes back.
+// The way the graphics engine changes modes: the old device goes off before the new one comes up, and is deleted when
+// the new one stands, or comes back.
 TEST_F(Desktop, ChangesItsMode) {
   ASSERT_TRUE(Enable(0, 340, 50, 32));
   ASSERT_TRUE(Enable(1, 200, 120, 16));

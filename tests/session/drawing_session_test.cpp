@@ -68,8 +68,8 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
   }
 }
 
-// Two programs draw on two heads of different depth. Meanwhile the bitmaps of both are driven out of video memory, and the
-// second head is taken away and comes back.
+// Two programs draw on two heads of different depth. Meanwhile the bitmaps of both are driven out of video memory, and
+// the second head is taken away and comes back.
 TEST(DrawingSessions, OfTwoHeadsKeepApart) {
   constexpr struct { uint32_t chipWord, bits[2]; } kBoards[] = {{0x0001, {32, 16}}, {0x0401, {8, 32}}};
   for (const auto& board : kBoards) {

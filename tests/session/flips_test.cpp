@@ -248,7 +248,8 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
              test.Await();
            }
            for (uint32_t pipe : {0, 1})
-             EXPECT_EQ(board.Load(PipeControl(pipe)) & kPipeEnable, pipe == asleep ? 0u : uint32_t{kPipeEnable}) << pipe;
+             EXPECT_EQ(board.Load(PipeControl(pipe)) & kPipeEnable, pipe == asleep ? 0u : uint32_t{kPipeEnable})
+                 << pipe;
            board.Store(PipeControl(asleep), board.Load(PipeControl(asleep)) | kPipeEnable);
          }
          second = {};

@@ -48,7 +48,8 @@ struct Image {
   Image(LONG width, LONG height) : width(width), height(height), pixels(width * height) {}
   uint32_t& At(LONG x, LONG y) { return pixels[y * width + x]; }
   void Fill(const RECTL& part, uint32_t colour) {
-    for (LONG y = part.top; y < part.bottom; ++y) std::fill(&At(part.left, y), &At(part.left, y) + (part.right - part.left), colour);
+    for (LONG y = part.top; y < part.bottom; ++y)
+      std::fill(&At(part.left, y), &At(part.left, y) + (part.right - part.left), colour);
   }
   LONG width, height;
   std::vector<uint32_t> pixels;
@@ -81,8 +82,8 @@ struct Desk {
   LONG Width() { return Display().Surface()->sizlBitmap.cx; }
   LONG Height() { return Display().Surface()->sizlBitmap.cy; }
 
-  // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs stay,
-  // and lose what they had on the display.
+  // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs
+  // stay, and lose what they had on the display.
   void Open(const DEVMODEW& mode) {
     const LongWaits waits;
     pressure.reset();
@@ -141,7 +142,8 @@ struct Desk {
       size_ = {Any(2) ? 32 : 70, 32};
       host::Bitmap black(size_.cx, 2 * size_.cy, BMF_1BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
-      const ULONG answer = session.driver->DrvSetPointerShape(Display().Surface(), black.Object(), nullptr, nullptr, 0, 0, to.left, to.top, nullptr, 0);
+      const ULONG answer = session.driver->DrvSetPointerShape(Display().Surface(), black.Object(), nullptr, nullptr, 0,
+                                                              0, to.left, to.top, nullptr, 0);
       EXPECT_TRUE(answer == SPS_ACCEPT_NOEXCLUDE || screen || ShowsOther()) << answer;
     }
     pointer = {to.left, to.top, to.left + size_.cx, to.top + size_.cy};
@@ -153,8 +155,8 @@ struct Desk {
       if (output.isOwn && output.number != viewOn) parts.push_back({output.number, output.shown});
   }
 
-  // Those that the driver follows, from the lowest on. `more` lies over all of them. What has been covered has no pixels in
-  // the buffer that they share.
+  // Those that the driver follows, from the lowest on. `more` lies over all of them. What has been covered has no
+  // pixels in the buffer that they share.
   void TellWindows(const std::vector<RECTL>& more = {}) {
     lastInBack = nullptr;
     std::vector<RECTL> covered = more;
@@ -164,7 +166,9 @@ struct Desk {
   bool ShowsOther() { return Pdev()->transform.active; }
 
   uint32_t PixelOf(uint32_t colour) const {
-    return bits == 8 ? colour & 0xFF : bits == 16 ? (colour >> 8 & 0xF800) | (colour >> 5 & 0x7E0) | (colour >> 3 & 0x1F) : colour;
+    return bits == 8    ? colour & 0xFF
+           : bits == 16 ? (colour >> 8 & 0xF800) | (colour >> 5 & 0x7E0) | (colour >> 3 & 0x1F)
+                        : colour;
   }
   // A program has shown its picture there.
   void Expect(const host::Window& window, POINTL origin, Image& image) {
@@ -172,7 +176,9 @@ struct Desk {
       for (LONG y = part.top; y < part.bottom; ++y)
         for (LONG x = part.left; x < part.right; ++x) Expect({x, y}, PixelOf(image.At(x - origin.x, y - origin.y)));
   }
-  void Expect(POINTL at, uint32_t pixel) { std::memcpy(Plain().Bytes() + at.y * Plain()->lDelta + at.x * bits / 8, &pixel, bits / 8); }
+  void Expect(POINTL at, uint32_t pixel) {
+    std::memcpy(Plain().Bytes() + at.y * Plain()->lDelta + at.x * bits / 8, &pixel, bits / 8);
+  }
   // What is there now counts.
   void Accept(const std::vector<RECTL>& parts) {
     if (screen) return;
@@ -191,7 +197,8 @@ struct Desk {
       return ::Difference(session, Pdev(), Plain());
     }
     for (const Part& each : parts)
-      if (const std::string text = ShownDifference(each.output, each.shown); !text.empty()) return "output " + std::to_string(each.output) + ": " + text;
+      if (const std::string text = ShownDifference(each.output, each.shown); !text.empty())
+        return "output " + std::to_string(each.output) + ": " + text;
     return "";
   }
   std::string ShownDifference(uint32_t output, const RECTL& part) {
@@ -209,8 +216,10 @@ struct Desk {
       for (uint32_t k = 0; k < 24; k += 8) {
         const int32_t value = colour >> k & 0xFF, expected = inverted >> k & 1 && !isFilm ? 255 - value : value;
         if (std::abs(int32_t(found >> k & 0xFF) - expected) > 1)
-          return (std::ostringstream() << "the head shows " << std::hex << found << " in place of " << colour << ", inverted " << inverted << std::dec
-                                       << ", at " << at.x << ", " << at.y << (isFilm ? ", of the film" : "")).str();
+          return (std::ostringstream() << "the head shows " << std::hex << found << " in place of " << colour
+                                       << ", inverted " << inverted << std::dec << ", at " << at.x << ", " << at.y
+                                       << (isFilm ? ", of the film" : ""))
+              .str();
       }
     }
     return "";
@@ -228,7 +237,8 @@ struct Desk {
   std::string Difference() {
     std::string text = isHidden ? "" : artist->Difference();
     for (auto& [kind, program] : programs)
-      if (program && text.empty() && !(text = program->Difference()).empty()) text = "program " + std::to_string(kind) + ": " + text;
+      if (program && text.empty() && !(text = program->Difference()).empty())
+        text = "program " + std::to_string(kind) + ": " + text;
     return text.empty() && !isHidden ? ShownDifference() : text;
   }
   // Whether somebody may be out of memory. Those that nobody sees share it with a desktop that may have little.

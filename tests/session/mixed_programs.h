@@ -79,7 +79,9 @@ class Drawer : public Windowed {
       const LONG x = i % expected.width, y = i / expected.width;
       if (host::Contains(vague, {x, y, x + 1, y + 1})) continue;
       if ((found[i] ^ desk.PixelOf(expected.pixels[i])) & 0xFFFFFF)
-        return (std::ostringstream() << x << ", " << y << ": " << std::hex << found[i] << " in place of " << desk.PixelOf(expected.pixels[i])).str();
+        return (std::ostringstream() << x << ", " << y << ": " << std::hex << found[i] << " in place of "
+                                     << desk.PixelOf(expected.pixels[i]))
+            .str();
     }
     return "";
   }
@@ -139,9 +141,11 @@ class Sprites : public Drawer {
     Drawer::Stop();
   }
   void Make() {
-    constexpr DWORD kPlaces[] = {DDSCAPS_LOCALVIDMEM, DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM, DDSCAPS_SYSTEMMEMORY};
+    constexpr DWORD kPlaces[] = {DDSCAPS_LOCALVIDMEM, DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM,
+                                 DDSCAPS_SYSTEMMEMORY};
     HRESULT why;
-    Sprite sprite = {directDraw->Create({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | kPlaces[Any(4)]}, &why)};
+    Sprite sprite = {directDraw->Create(
+        {.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | kPlaces[Any(4)]}, &why)};
     if (!sprite.surface) {
       EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
       return;
@@ -160,7 +164,9 @@ class Sprites : public Drawer {
   void TakeFromScreen(Sprite& sprite, const RECTL& part) {
     const POINTL by = {LONG(Any(desk.Width() - kWidth)), LONG(Any(desk.Height() - kHeight))};
     if (desk.screen || desk.isHidden) return;
-    ASSERT_EQ(sprite.surface->Blt(part, *screen, {part.left + by.x, part.top + by.y, part.right + by.x, part.bottom + by.y}), DD_OK);
+    ASSERT_EQ(
+        sprite.surface->Blt(part, *screen, {part.left + by.x, part.top + by.y, part.right + by.x, part.bottom + by.y}),
+        DD_OK);
     for (LONG y = part.top; y < part.bottom; ++y)
       for (LONG x = part.left; x < part.right; ++x) {
         const POINTL at = {x + by.x, y + by.y};
@@ -276,8 +282,10 @@ class Game : public Drawer {
       EXPECT_TRUE(surface || why == DDERR_OUTOFVIDEOMEMORY) << std::hex << why;
       return surface;
     };
-    target_ = make({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
-    const DDPIXELFORMAT depth = desk.bits == 16 ? host::DepthFormat(16, 0xFFFF) : host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000);
+    target_ = make(
+        {.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+    const DDPIXELFORMAT depth =
+        desk.bits == 16 ? host::DepthFormat(16, 0xFFFF) : host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000);
     depth_ = make({.width = kWidth, .height = kHeight, .format = depth, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     texture_ = make({.width = kTexels, .height = kTexels, .caps = DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM});
     if (target_ && depth_ && texture_) {
@@ -291,22 +299,29 @@ class Game : public Drawer {
       runtime_ = kRuntimes[Any(3)];
       context_.emplace(*directDraw, *target_, depth_.get(), runtime_);
       if (context_->IsOpen()) {
-        constexpr DWORD kVertexCode[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000,
-                                         D3DSIO_MOV, 0xD00F0000, 0xA0E40004, D3DSIO_END};
+        constexpr DWORD kVertexCode[] = {D3DVS_VERSION(1, 1), 31,         0x80000000, 0x900F0000,
+                                         D3DSIO_MOV,          0xC00F0000, 0x90E40000, D3DSIO_MOV,
+                                         0xD00F0000,          0xA0E40004, D3DSIO_END};
         // The older ones say by themselves where their vertices come from: a place, a colour, coordinates.
         constexpr DWORD kOldInputs[] = {0x20000000, 0x40020000, 0x40040005, 0x40010007, 0xFFFFFFFF};
-        constexpr DWORD kOldCode[] = {D3DVS_VERSION(1, 1), D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_MOV, 0xD00F0000, 0xA0E40004, D3DSIO_END};
+        constexpr DWORD kOldCode[] = {D3DVS_VERSION(1, 1), D3DSIO_MOV, 0xC00F0000, 0x90E40000,
+                                      D3DSIO_MOV,          0xD00F0000, 0xA0E40004, D3DSIO_END};
         const std::vector<uint32_t> pixelCode = ps::Shader().Add(D3DSIO_MOV, ps::To(ps::r), ps::From(ps::c)).End();
         host::D3dCommands commands = plain::InitialStates(runtime_);
         commands.Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, D3DZB_TRUE);
-        commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
-        commands.Transform(D3DTS_PROJECTION, {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}});
+        commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+            .Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
+        commands.Transform(D3DTS_PROJECTION,
+                           {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}});
         if (runtime_ == host::Runtime::Nine)
-          commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof kVertexCode}, kVertexCode);
+          commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof kVertexCode},
+                       kVertexCode);
         if (runtime_ == host::Runtime::Eight)
-          commands.Add(D3DDP2OP_CREATEVERTEXSHADER, D3DHAL_DP2CREATEVERTEXSHADER{kShader, sizeof kOldInputs, sizeof kOldCode}, kOldInputs, kOldCode);
+          commands.Add(D3DDP2OP_CREATEVERTEXSHADER,
+                       D3DHAL_DP2CREATEVERTEXSHADER{kShader, sizeof kOldInputs, sizeof kOldCode}, kOldInputs, kOldCode);
         if (runtime_ != host::Runtime::Seven)
-          commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * pixelCode.size())}, pixelCode);
+          commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * pixelCode.size())},
+                       pixelCode);
         way_ = kWays;
         ASSERT_EQ(context_->Send(commands), DD_OK);
         return Clear();
@@ -348,9 +363,12 @@ class Game : public Drawer {
         commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{format});
         commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
       }
-      if (runtime_ == host::Runtime::Eight) commands.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{shader ? shader : format});
-      if (runtime_ != host::Runtime::Seven) commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{way_ == kComputed ? kShader : 0});
-      commands.Render(D3DRS_LIGHTING, way_ == kLit).Stage(0, D3DTSS_COLOROP, way_ == kTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
+      if (runtime_ == host::Runtime::Eight)
+        commands.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{shader ? shader : format});
+      if (runtime_ != host::Runtime::Seven)
+        commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{way_ == kComputed ? kShader : 0});
+      commands.Render(D3DRS_LIGHTING, way_ == kLit)
+          .Stage(0, D3DTSS_COLOROP, way_ == kTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
       commands.Stage(0, D3DTSS_COLORARG2, way_ == kFactor ? D3DTA_TFACTOR : D3DTA_DIFFUSE);
     }
     // Those that have it from elsewhere must not find it in the vertices.
@@ -381,7 +399,8 @@ class Game : public Drawer {
     const uint16_t count = isSlanted ? 1 : 2;
     if (runtime_ != host::Runtime::Seven) {
       commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size())});
-      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{isFan ? D3DPT_TRIANGLEFAN : D3DPT_TRIANGLESTRIP, 0, count});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE,
+                   D3DHAL_DP2DRAWPRIMITIVE{isFan ? D3DPT_TRIANGLEFAN : D3DPT_TRIANGLESTRIP, 0, count});
     } else if (!isFan) {
       commands.Command(D3DDP2OP_TRIANGLESTRIP, count, D3DHAL_DP2STARTVERTEX{0});
     } else if (isSlanted && Any(2)) {
@@ -391,7 +410,10 @@ class Game : public Drawer {
       commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, count, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, used);
     }
     if (isSlanted) vague_ = {to.left - 1, to.top - 1, to.right + 1, to.bottom + 1};  // lines may end a pixel further
-    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4, .format = format}), DD_OK);
+    ASSERT_EQ(
+        context_->Send(commands,
+                       {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4, .format = format}),
+        DD_OK);
     for (LONG y = to.top; y < to.bottom; ++y)
       for (LONG x = to.left; x < to.right; ++x) {
         uint32_t& before = depths_[y * kWidth + x];
@@ -426,7 +448,8 @@ class Rambler : public Drawer, drawn::AnyCommands {
     for (uint32_t calls = 1 + Any(10); calls; --calls) {
       host::D3dCommands commands = Legal();
       if (Any(4)) Spoil(commands.Bytes());
-      host::D3dVertices vertices = {.data = numbers_.data(), .bytes = uint32_t(4 * numbers_.size()), .count = Any(50), .format = D3DFVF_TLVERTEX};
+      host::D3dVertices vertices = {
+          .data = numbers_.data(), .bytes = uint32_t(4 * numbers_.size()), .count = Any(50), .format = D3DFVF_TLVERTEX};
       for (uint32_t* word : {&vertices.count, &vertices.offset, &vertices.format})
         if (!Any(4)) *word = Odd();
       context->Send(commands, vertices);
@@ -441,8 +464,12 @@ class Rambler : public Drawer, drawn::AnyCommands {
     Drawer::Stop();
   }
   void Begin() {
-    target_ = directDraw->Create({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
-    depth_ = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::DepthFormat(16, 0xFFFF), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    target_ = directDraw->Create(
+        {.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+    depth_ = directDraw->Create({.width = kWidth,
+                                 .height = kHeight,
+                                 .format = host::DepthFormat(16, 0xFFFF),
+                                 .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     texture_ = directDraw->Create({.width = 32, .height = 32, .caps = DDSCAPS_TEXTURE, .levels = 6});
     names = {0, 0xFFFFF};
     for (const Surface& surface : {target_, depth_, texture_})
@@ -473,7 +500,8 @@ class Player : public Drawer {
   }
   std::string Difference() override {
     for (int i = 0; player_ && i < kPictures; ++i)
-      if (const int distance = Distance(player_->Read(i), films_[i])) return "picture " + std::to_string(i) + " by " + std::to_string(distance);
+      if (const int distance = Distance(player_->Read(i), films_[i]))
+        return "picture " + std::to_string(i) + " by " + std::to_string(distance);
     return "";
   }
 
@@ -515,9 +543,11 @@ class Player : public Drawer {
           desk.Expect({x, y}, shown->Pixel(x, y));
           const LONG column = x - area.left, row = y - area.top;
           if (column % kSide != kSide / 2 || row % kSide != kSide / 2) continue;
-          const Yuv sample = {film.At(0, column, row), film.At(1, column / 2, row / 2), film.At(2, column / 2, row / 2)};
+          const Yuv sample = {film.At(0, column, row), film.At(1, column / 2, row / 2),
+                              film.At(2, column / 2, row / 2)};
           const uint32_t found = desk.ColourAt({x, y}), expected = ColourOf(sample);
-          for (uint32_t k = 0; k < 24; k += 8) ASSERT_NEAR(found >> k & 0xFF, expected >> k & 0xFF, desk.bits == 16 ? 10 : 4) << x << ", " << y;
+          for (uint32_t k = 0; k < 24; k += 8)
+            ASSERT_NEAR(found >> k & 0xFF, expected >> k & 0xFF, desk.bits == 16 ? 10 : 4) << x << ", " << y;
         }
   }
 
@@ -558,8 +588,11 @@ class Overlay : public Drawer {
     Drawer::Stop();
   }
   void Begin() {
-    film_ = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
-                                .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    film_ = directDraw->Create({.width = kWidth,
+                                .height = kHeight,
+                                .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                .caps = DDSCAPS_OVERLAY,
+                                .backBuffers = 1});
     if (!film_) return;
     desk.isFilmCoarse = false;
     Write(*film_, image);
@@ -737,9 +770,14 @@ class Knot : public Windowed {
     const uint32_t width = desk.Width(), height = desk.Height();
     struct Buffer { uint32_t resource, flags, format; };
     for (const Buffer& each : {Buffer{client::kFront, kResourceFront, desk.bits == 16 ? kR5G6B5 : client::kA8R8G8B8},
-                               {client::kBack, kResourceBack, client::kA8R8G8B8}, {client::kDepth, kResourceDepth, client::kD24S8}})
-      if (!IsMade(each.resource, {.flags = each.flags, .kind = kResourcePlain, .format = each.format, .width = width, .height = height})) return;
-    if (!IsMade(kHidden, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight})) return;
+                               {client::kBack, kResourceBack, client::kA8R8G8B8},
+                               {client::kDepth, kResourceDepth, client::kD24S8}})
+      if (!IsMade(
+              each.resource,
+              {.flags = each.flags, .kind = kResourcePlain, .format = each.format, .width = width, .height = height}))
+        return;
+    if (!IsMade(kHidden, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight}))
+      return;
     for (uint32_t& texel : texels_.pixels) texel = AnyColour();
     Forget(kTexture);
     ASSERT_EQ(program_.MakeContext(), 0u);
@@ -748,8 +786,12 @@ class Knot : public Windowed {
     if (!isReady_) return;
     way_ = kWays;
     host::GlCommands commands;
-    commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
-    commands.Matrix(host::kGlProjection, {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 0, 0}, {-1, 1, 0, 1}}});
+    commands.Drawables(client::kBack, client::kDepth)
+        .Viewport(0, 0, kWidth, kHeight)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 0);
+    commands.Matrix(host::kGlProjection,
+                    {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 0, 0}, {-1, 1, 0, 1}}});
     commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT);
     commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_COLORARG2, D3DTA_DIFFUSE);
     ASSERT_EQ(program_.Send(commands), 0u);
@@ -771,7 +813,8 @@ class Knot : public Windowed {
   void Store(const RECTL& part) {
     const LONG width = part.right - part.left, height = part.bottom - part.top;
     auto* const pixels = static_cast<uint32_t*>(program_.process.Allocate(width * height * 4));
-    for (LONG i = 0; i < width * height; ++i) pixels[i] = hidden_.At(part.left + i % width, part.top + i / width) = random() & 0xFFFFFF;
+    for (LONG i = 0; i < width * height; ++i)
+      pixels[i] = hidden_.At(part.left + i % width, part.top + i / width) = random() & 0xFFFFFF;
     ClientCopyPixels request;
     request.copy.resource = kHidden;
     request.copy.area = part;
@@ -799,18 +842,26 @@ class Knot : public Windowed {
       }
       const RECTL part = AnyPart(kWidth, kHeight);
       const uint32_t colour = AnyColour(), turned = (colour & 0xFF00) | colour >> 16 | (colour & 0xFF) << 16;
-      if (way_ == kLit) commands.Material(kFaceBoth, {{}, {}, {}, {(colour >> 16) / 255.0f, (colour >> 8 & 0xFF) / 255.0f, (colour & 0xFF) / 255.0f, 1}, 0});
+      if (way_ == kLit)
+        commands.Material(
+            kFaceBoth,
+            {{}, {}, {}, {(colour >> 16) / 255.0f, (colour >> 8 & 0xFF) / 255.0f, (colour & 0xFF) / 255.0f, 1}, 0});
       std::vector<uint32_t> corners;
-      for (const auto& [x, y] : {std::pair{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}) {
+      for (const auto& [x, y] : {std::pair{part.left, part.top},
+                                 {part.right, part.top},
+                                 {part.right, part.bottom},
+                                 {part.left, part.bottom}}) {
         for (const float value : {x - 0.5f, y - 0.5f, 0.5f, 1.0f}) corners.push_back(plain::AsBits(value));
         corners.push_back(way_ == kLit ? ~turned : turned);
         for (const float value : {float(x) / kTexels, float(y) / kTexels}) corners.push_back(plain::AsBits(value));
       }
       const uint32_t place = way_ < kPlaced ? host::kGlPlace4 | host::kGlOnScreen : host::kGlPlace4;
       using Corner = std::array<uint32_t, 7>;
-      commands.Vertices(host::kGlQuads, host::GlInputOf(place | host::kGlColour | host::kGlCoordinates), reinterpret_cast<const Corner*>(corners.data()), 4);
+      commands.Vertices(host::kGlQuads, host::GlInputOf(place | host::kGlColour | host::kGlCoordinates),
+                        reinterpret_cast<const Corner*>(corners.data()), 4);
       for (LONG y = part.top; y < part.bottom; ++y)
-        for (LONG x = part.left; x < part.right; ++x) image.At(x, y) = way_ == kTextured ? texels_.At(x % kTexels, y % kTexels) : colour;
+        for (LONG x = part.left; x < part.right; ++x)
+          image.At(x, y) = way_ == kTextured ? texels_.At(x % kTexels, y % kTexels) : colour;
     }
     ASSERT_EQ(program_.Send(commands), 0u);
     desk.lastInBack = this;
@@ -833,7 +884,12 @@ class Knot : public Windowed {
     }
     const uint32_t width = desk.Width(), height = desk.Height();
     if (desk.screen || desk.ShowsOther() || desk.bits != 32) return;
-    if (!IsMade(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height})) return;
+    if (!IsMade(kEye, {.flags = kResourceSecondEye,
+                       .kind = kResourcePlain,
+                       .format = client::kA8R8G8B8,
+                       .width = width,
+                       .height = height}))
+      return;
     ClientSetStereoPair pair;
     pair.left = client::kFront;
     pair.right = kEye;

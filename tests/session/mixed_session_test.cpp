@@ -1,8 +1,8 @@
 // Everybody at once: two desktops, and programs of every kind on them, in any order. Whoever draws changes nothing that
-// others have drawn. KINDS lets only some things happen: a bit for each of kKinds, and from bit 16 on for each of kEvents.
-// LOOKS says how seldom everything is compared. In every other session, or with THREADS=1, each head has a thread of its
-// own, and a third one lets programs act on both whose pixels nobody sees. With THREADS=0 one thread does it all, and a seed
-// always does the same.
+// others have drawn. KINDS lets only some things happen: a bit for each of kKinds, and from bit 16 on for each of
+// kEvents. LOOKS says how seldom everything is compared. In every other session, or with THREADS=1, each head has a
+// thread of its own, and a third one lets programs act on both whose pixels nobody sees. With THREADS=0 one thread does
+// it all, and a seed always does the same.
 #include <functional>
 #include <thread>
 
@@ -25,12 +25,17 @@ struct Kind {
 };
 template <class Program>
 std::unique_ptr<mixed::Program> Make(Desk& desk) { return std::make_unique<Program>(desk); }
-constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60}, {"game", Make<Game>, 16, 2, 60},    {"knot", Make<Knot>, 16, 2, 60},
-                           {"player", Make<Player>, 16, 1, 60},  {"overlay", Make<Overlay>, 8, 1, 60, true}, {"panel", Make<Panel>, 8, 1, 60},
-                           {"whole screen", Make<FullScreen>, 8, 1, 15, true}, {"rambler", Make<Rambler>, 16, 1, 60}};
+constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60},
+                           {"game", Make<Game>, 16, 2, 60},
+                           {"knot", Make<Knot>, 16, 2, 60},
+                           {"player", Make<Player>, 16, 1, 60},
+                           {"overlay", Make<Overlay>, 8, 1, 60, true},
+                           {"panel", Make<Panel>, 8, 1, 60},
+                           {"whole screen", Make<FullScreen>, 8, 1, 15, true},
+                           {"rambler", Make<Rambler>, 16, 1, 60}};
 
-// Counts the lines for which somebody waits under the device lock. How long the engine works says nothing, since the board
-// begins late. Beside other threads a blank may pass between two looks: only sessions of one thread are watched.
+// Counts the lines for which somebody waits under the device lock. How long the engine works says nothing, since the
+// board begins late. Beside other threads a blank may pass between two looks: only sessions of one thread are watched.
 class LockWatch {
  public:
   explicit LockWatch(Session& session) : board_(session.board), adapter_(const_cast<CAdapter&>(session.Adapter())) {
@@ -63,7 +68,8 @@ class Mixture {
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     session.miniport.SetOption("3D.AAMode", 82 + Any(2));  // smooth edges: when programs ask for them, or always
     for (const char* option : {"3D.EnableZinit", "3D.EnableZCompLumbra"}) session.miniport.SetOption(option, Any(2));
-    session.miniport.SetOption("3D.AGPSize", 8);  // each process has an image of that memory, and all share their addresses
+    session.miniport.SetOption("3D.AGPSize",
+                               8);  // each process has an image of that memory, and all share their addresses
     EXPECT_TRUE(session.Load());
     for (Desk& guests : hidden_) guests.isHidden = true;
     for (Desk& desk : desks) Open(desk);
@@ -104,7 +110,8 @@ class Mixture {
     SCOPED_TRACE(testing::Message() << "head " << desk.head << ", " << what);
     if (what < 50) desk.artist->Draw(1 + Any(3));
     else if (what < 190) LetAct(desk, Any(std::size(kKinds)));
-    else if (const uint32_t event = what % std::size(kEvents); kinds_ >> (16 + event) & 1) (this->*kEvents[event])(desk);
+    else if (const uint32_t event = what % std::size(kEvents); kinds_ >> (16 + event) & 1)
+      (this->*kEvents[event])(desk);
     if (Any(looks_)) return;
     for (Desk& each : desks)
       if (!isThreaded_ || &each == &desk) Look(each);
@@ -119,8 +126,8 @@ class Mixture {
 
   static host::BoardProfile Profile(uint32_t seed) {
     mixed::random.seed(seed);
-    const host::BoardProfile boards[] = {host::PlainProfile(2), host::PlainProfile(2, 0x0401), host::LocalRingsProfile(2),
-                                         host::EnginePagesProfile(2)};
+    const host::BoardProfile boards[] = {host::PlainProfile(2), host::PlainProfile(2, 0x0401),
+                                         host::LocalRingsProfile(2), host::EnginePagesProfile(2)};
     host::BoardProfile profile = boards[Any(std::size(boards))];
     profile.miniport.modes = {{340, 200, 60}, {200, 260, 60}};
     if (!profile.miniport.hasEnginePages) profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
@@ -128,8 +135,9 @@ class Mixture {
     profile.board.atOnce = !Any(4);
     profile.board.smoothsEdges = Any(2);
     // The outputs show another surface than the desktop's own.
-    constexpr host::ShownSurface kOthers[] = {{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3}, {kSurfaceMirrored},
-                                              {kSurfaceDoubled},   {kSurfaceDeeper, 0, 1}, {kSurfaceDeeperTurned, 1, 3}};
+    constexpr host::ShownSurface kOthers[] = {{kSurfaceTurned, 1},         {kSurfaceTurned, 2}, {kSurfaceTurned, 3},
+                                              {kSurfaceMirrored},          {kSurfaceDoubled},   {kSurfaceDeeper, 0, 1},
+                                              {kSurfaceDeeperTurned, 1, 3}};
     if (!Any(3)) profile.miniport.shown = kOthers[Any(std::size(kOthers))];
     if (!Any(3)) profile.miniport.secondShown = Any(2) ? kOthers[Any(std::size(kOthers))] : host::ShownSurface();
     return profile;
@@ -150,7 +158,8 @@ class Mixture {
     desk.Close();
   }
   void LetAct(Desk& desk, uint32_t kind) {
-    if (desk.bits < kKinds[kind].leastBits || (desk.isHidden && kKinds[kind].needsDesktop) || !(kinds_ >> kind & 1)) return;
+    if (desk.bits < kKinds[kind].leastBits || (desk.isHidden && kKinds[kind].needsDesktop) || !(kinds_ >> kind & 1))
+      return;
     SCOPED_TRACE(kKinds[kind].name);
     std::unique_ptr<Program>& program = desk.programs[kind + 16 * Any(kKinds[kind].most)];
     if (!program) program = kKinds[kind].make(desk);
@@ -162,7 +171,8 @@ class Mixture {
   // What a program is refused may end it, but is nobody else's matter.
   void Refuse(Program& program) {
     testing::TestPartResultArray failures;
-    testing::ScopedFakeTestPartResultReporter reporter(testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
+    testing::ScopedFakeTestPartResultReporter reporter(
+        testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
     if (Any(3)) host::RefuseAllocation(1 + Any(8), 1 + Any(3));
     else session.miniport.RefuseRequest(1 + Any(4));
     program.Step();
@@ -181,7 +191,8 @@ class Mixture {
     if (isAll) session.board.Overwrite();
     else if (Any(2)) Visit(desk);
     // Meanwhile the other one goes on.
-    for (uint32_t steps = isAll || isThreaded_ ? 0 : Any(20); steps; --steps) LetAct(desks[1 - desk.head], Any(std::size(kKinds)));
+    for (uint32_t steps = isAll || isThreaded_ ? 0 : Any(20); steps; --steps)
+      LetAct(desks[1 - desk.head], Any(std::size(kKinds)));
     for (Desk& each : desks)
       if (isAll || &each == &desk) each.ComeBack(), hidden_[each.head].LoseMemory();
   }
@@ -237,8 +248,9 @@ class Mixture {
     if (Any(2)) desk.Display().Tick();
     else session.board.Blank(Any(2));
   }
-  static constexpr void (Mixture::*kEvents[])(Desk&) = {&Mixture::Rest, &Mixture::ChangeMode, &Mixture::ChangeMemory, &Mixture::MovePointer,
-                                                        &Mixture::PassTime, &Mixture::LetLie};
+  static constexpr void (Mixture::* kEvents[])(Desk&) = {&Mixture::Rest,         &Mixture::ChangeMode,
+                                                         &Mixture::ChangeMemory, &Mixture::MovePointer,
+                                                         &Mixture::PassTime,     &Mixture::LetLie};
 
   const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
   const bool isThreaded_;

@@ -124,7 +124,8 @@ class Pointer : public testing::Test {
     uint32_t wrong = 0;
     for (uint32_t i = 0; i < shown.pixels.size(); ++i) {
       for (uint32_t shift : {0, 10, 20}) {
-        const int32_t difference = int32_t(shown.pixels[i] >> shift & 1023) - int32_t(expected.pixels[i] >> shift & 1023);
+        const int32_t difference =
+            int32_t(shown.pixels[i] >> shift & 1023) - int32_t(expected.pixels[i] >> shift & 1023);
         wrong += std::abs(difference) > tolerance;
       }
     }
@@ -147,7 +148,8 @@ TEST_F(Pointer, ShowsShapesOfEachKindEverywhere) {
         Shape shape(Display(), kind, size.cx, size.cy, ++seed);
         const POINTL hot = {size.cx / 2, size.cy / 3};
         for (POINTL at : {POINTL{100, 60}, {0, 0}, {kWidth - 1, kHeight - 1}, {3, kHeight - 2}}) {
-          SCOPED_TRACE(testing::Message() << bits << " bits, kind " << int(kind) << ", " << size.cx << " x " << size.cy << " at " << at.x << ", " << at.y);
+          SCOPED_TRACE(testing::Message() << bits << " bits, kind " << int(kind) << ", " << size.cx << " x " << size.cy
+                                          << " at " << at.x << ", " << at.y);
           ASSERT_EQ(Set(shape, hot, at), SPS_ACCEPT_NOEXCLUDE);
           ExpectShown(shape, {at.x - hot.x, at.y - hot.y});
           Move(at.x, at.y);
@@ -163,7 +165,10 @@ TEST_F(Pointer, ChangesItsShape) {
   Start(32);
   std::vector<std::unique_ptr<Shape>> shapes;
   for (uint32_t i = 0; i < 8; ++i) {
-    shapes.push_back(std::make_unique<Shape>(Display(), i % 4 == 3 ? Kind::Mono : i % 4 == 2 ? Kind::Alpha : Kind::Colour,
+    shapes.push_back(std::make_unique<Shape>(Display(),
+                                             i % 4 == 3   ? Kind::Mono
+                                             : i % 4 == 2 ? Kind::Alpha
+                                                          : Kind::Colour,
                                              64 - 7 * i, i % 2 ? 64 : 9, i));
   }
   for (uint32_t i = 0; i < 40; ++i) {
@@ -200,10 +205,14 @@ TEST_F(Pointer, ChangesItsShape) {
 
   // Without any surface, and without a rectangle.
   SURFOBJ* desktop = Display().Surface();
-  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, nullptr, nullptr, 0, 0, 9, 9, nullptr, 0), SPS_DECLINE);
-  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, most.colour->Object(), nullptr, 0, 0, 9, 9, nullptr, 0), SPS_DECLINE);
-  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, most.mask.Object(), nullptr, nullptr, 500, -900, 9, 9, nullptr, 0),
-            SPS_ACCEPT_NOEXCLUDE);
+  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, nullptr, nullptr, 0, 0, 9, 9, nullptr, 0),
+            SPS_DECLINE);
+  EXPECT_EQ(
+      session->driver->DrvSetPointerShape(desktop, nullptr, most.colour->Object(), nullptr, 0, 0, 9, 9, nullptr, 0),
+      SPS_DECLINE);
+  EXPECT_EQ(
+      session->driver->DrvSetPointerShape(desktop, most.mask.Object(), nullptr, nullptr, 500, -900, 9, 9, nullptr, 0),
+      SPS_ACCEPT_NOEXCLUDE);
   Move(0x7FFFFFFF, 0x7FFFFFFF);
   Move(5, -3);
   expectNothing();
@@ -212,7 +221,8 @@ TEST_F(Pointer, ChangesItsShape) {
 TEST_F(Pointer, FollowsPaletteAndRamp) {
   Start(32);
   Shape shape(Display(), Kind::Colour, 40, 40, 2);
-  for (ULONG i = 0; i < shape.mask->cjBits; ++i) shape.mask.Bytes()[i] = 0;  // inverted pixels are inverted behind the ramp
+  for (ULONG i = 0; i < shape.mask->cjBits; ++i)
+    shape.mask.Bytes()[i] = 0;  // inverted pixels are inverted behind the ramp
   ASSERT_EQ(Set(shape, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
   GammaRamp256 ramp;
   for (uint32_t i = 0; i < 256; ++i) {
@@ -253,7 +263,8 @@ TEST_F(Pointer, HasTheColoursOfTelevisions) {
   Shape white(Display(), Kind::Colour, 16, 16, 1, {0xFFFFFF});
   std::fill_n(white.mask.Bytes(), white.mask->cjBits, 0);
   ASSERT_EQ(Set(white, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
-  const PointerColours colours = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f}, {16.5f, 128.5f, 128.5f}};
+  const PointerColours colours = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f},
+                                  {16.5f, 128.5f, 128.5f}};
   const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(35, 35)) & 0xFFFFFF; };
   for (const bool isTelevision : {false, true, false}) {
     session->Pdev()->headPointers->PointerSetHeadColorMatrix(0, isTelevision ? &colours : nullptr);
@@ -264,7 +275,9 @@ TEST_F(Pointer, HasTheColoursOfTelevisions) {
 TEST_F(Pointer, IsTurnedWithItsOutput) {
   Start(32);
   Shape shape(Display(), Kind::Mono, 16, 32, 2), turned(Display(), Kind::Mono, 32, 16, 3);
-  const auto bit = [](host::Bitmap& mask, LONG x, LONG y) -> bool { return mask.Bytes()[y * mask->lDelta + x / 8] >> (7 - x % 8) & 1; };
+  const auto bit = [](host::Bitmap& mask, LONG x, LONG y) -> bool {
+    return mask.Bytes()[y * mask->lDelta + x / 8] >> (7 - x % 8) & 1;
+  };
   for (LONG half : {0, 1}) {
     for (LONG y = 0; y < 32; ++y) {
       for (LONG x = 0; x < 16; ++x) {
@@ -347,10 +360,13 @@ TEST_F(Pointer, LiesAcrossTwoHeads) {
   ExpectShown(shape, {20, 40});
 }
 
-// ---- Drawn by the engine ----------------------------------------------------------------------------------------------
+// ---- Drawn by the engine --------------------------------------------------------------------------------------------
 
 TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
-  struct { uint32_t bits; host::ShownSurface shown; } desktops[] = {{32, {}}, {16, {}}, {8, {}}, {32, {kSurfaceDeeper, 0, 2}}};
+  struct {
+    uint32_t bits;
+    host::ShownSurface shown;
+  } desktops[] = {{32, {}}, {16, {}}, {8, {}}, {32, {kSurfaceDeeper, 0, 2}}};
   for (const auto& [bits, shown] : desktops) {
     SCOPED_TRACE(testing::Message() << bits << (shown.kind ? ", grey" : ""));
     host::BoardProfile profile = Profile();
@@ -365,7 +381,13 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
       for (SIZEL size : {SIZEL{96, 96}, {70, 9}, {9, 66}}) {
         Shape shape(Display(), kind, size.cx, size.cy, size.cx);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
-        for (POINTL at : {POINTL{50, 40}, {55, 37}, {52, 90}, {2, 1}, {kWidth - 1, kHeight - 1}, {kWidth - 9, kHeight - 5}, {0, 60}}) {
+        for (POINTL at : {POINTL{50, 40},
+                          {55, 37},
+                          {52, 90},
+                          {2, 1},
+                          {kWidth - 1, kHeight - 1},
+                          {kWidth - 9, kHeight - 5},
+                          {0, 60}}) {
           SCOPED_TRACE(testing::Message() << int(kind) << ", " << size.cx << " at " << at.x << ", " << at.y);
           Move(at.x, at.y);
           ExpectShown(shape, {at.x - 3, at.y - 4});
@@ -478,7 +500,8 @@ TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
     session->miniport.SetOption("System.MmDebugFlags", board.debugFlags);
     ASSERT_TRUE(session->Load());
     Enable(board.bits);
-    Shape shape(Display(), board.bits == 8 ? Kind::Colour : Kind::Alpha, 70, 50, 1), mono(Display(), Kind::Mono, 80, 30, 2);
+    Shape shape(Display(), board.bits == 8 ? Kind::Colour : Kind::Alpha, 70, 50, 1),
+        mono(Display(), Kind::Mono, 80, 30, 2);
     {
       Artist artist(Display(), board.bits + Given("SEED"));
       ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
@@ -521,8 +544,9 @@ TEST_F(Pointer, GoesWithItsDesktop) {
       if (!isBack) {
         host::Display next(*session->driver, session->miniport.Device(0));
         ASSERT_TRUE(next.EnablePdev(host::Mode(160, 120, 32)) && next.EnableSurface());
-        EXPECT_EQ(session->driver->DrvSetPointerShape(next.Surface(), shape.mask.Object(), shape.colour->Object(), nullptr, 0, 0, 5, 5,
-                                                      nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+        EXPECT_EQ(session->driver->DrvSetPointerShape(next.Surface(), shape.mask.Object(), shape.colour->Object(),
+                                                      nullptr, 0, 0, 5, 5, nullptr, 0),
+                  SPS_ACCEPT_NOEXCLUDE);
         next.Disable();
         ASSERT_TRUE(Display().AssertMode(true));
       }

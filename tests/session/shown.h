@@ -9,8 +9,8 @@
 #include "tests/session/session.h"
 
 inline std::vector<uint32_t> PixelsOf(Session& session, const CDevSurface& surface) {
-  return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0, 0,
-                                  surface.width, surface.height);
+  return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0,
+                                  0, surface.width, surface.height);
 }
 
 inline uint32_t Deep(uint32_t pixel, bool isGrey) {
@@ -19,7 +19,8 @@ inline uint32_t Deep(uint32_t pixel, bool isGrey) {
     const uint32_t channel = pixel >> 8 * i & 0xFF;
     channels[i] = channel << 2 | channel >> 6;
   }
-  if (isGrey) channels[0] = channels[1] = channels[2] = (306 * channels[2] + 601 * channels[1] + 117 * channels[0]) >> 10;
+  if (isGrey)
+    channels[0] = channels[1] = channels[2] = (306 * channels[2] + 601 * channels[1] + 117 * channels[0]) >> 10;
   return channels[2] << 20 | channels[1] << 10 | channels[0];
 }
 

@@ -12,7 +12,12 @@ namespace {
 
 constexpr LONG kWidth = 160, kHeight = 100;
 
-struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32, chipWord = 0x0001; bool isUpsideDown = false; };
+struct Shown {
+  const char* name;
+  host::ShownSurface surface;
+  uint32_t bits = 32, chipWord = 0x0001;
+  bool isUpsideDown = false;
+};
 
 // A second output shows the same, when the driver is told so.
 std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) {
@@ -103,7 +108,8 @@ TEST(ShownDesktops, HaveTheirGammaAfterAnotherProgram) {
       const CDevSurface& shown = session->Pdev()->draw2d->displayed;
       const std::vector<uint32_t> pixels = PixelsOf(*session, shown);
       std::vector<uint32_t> picture;  // beside it lies anything
-      for (LONG y = 0; y < kWidth; ++y) picture.insert(picture.end(), &pixels[y * shown.width], &pixels[y * shown.width + kHeight]);
+      for (LONG y = 0; y < kWidth; ++y)
+        picture.insert(picture.end(), &pixels[y * shown.width], &pixels[y * shown.width + kHeight]);
       return picture;
     };
     const std::vector<uint32_t> before = picture();
@@ -180,7 +186,9 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
 
 // The 3D engine's drawings are rounded, but alike on both.
 TEST(ShownDesktops, ShowShadesAndTranslucentPictures) {
-  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"mirrored", {kSurfaceMirrored}, 16}, {"doubled", {kSurfaceDoubled}},
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"mirrored", {kSurfaceMirrored}, 16},
+                            {"doubled", {kSurfaceDoubled}},
                             {"grey by tables, turned", {kSurfaceDeeperTurned, 3, 3}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
@@ -195,7 +203,8 @@ TEST(ShownDesktops, ShowShadesAndTranslucentPictures) {
         const uint32_t pending = session->Pdev()->transform.pendingValid;
         EXPECT_EQ(Difference(*session, *host::Read(*desktop)), "") << what << pending;
       };
-      check("gradient", canvas.Gradient({{3, 2, 0x1000, 0xFF00, 0, 0}, {right, bottom, 0xFF00, 0, 0x8000, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
+      check("gradient", canvas.Gradient({{3, 2, 0x1000, 0xFF00, 0, 0}, {right, bottom, 0xFF00, 0, 0x8000, 0}}, {0, 1},
+                                        GRADIENT_FILL_RECT_V));
       check("copy", host::Canvas(*noise.Object()).Copy({0, 0, 60, 40}, *desktop, {5, 5}));
       check("scroll", canvas.Copy({0, 0, right - 9, bottom - 5}, *desktop, {9, 5}));
       check("blend", canvas.Blend({10, 3, 70, 43}, noise, {0, 0, 60, 40}, {AC_SRC_OVER, 0, 100, 0}));
@@ -274,7 +283,8 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
       BOOL hasMore = TRUE;
       EXPECT_TRUE(DamageNotifierPopRect(watcher.notifier, &damage, &hasMore));
       EXPECT_FALSE(hasMore);
-      EXPECT_TRUE(RectEqual(damage, expected)) << damage.left << ", " << damage.top << ", " << damage.right << ", " << damage.bottom;
+      EXPECT_TRUE(RectEqual(damage, expected))
+          << damage.left << ", " << damage.top << ", " << damage.right << ", " << damage.bottom;
     };
     EXPECT_TRUE(canvas.Stretch({40, 3, 70, 23}, noise, {0, 0, 60, 40}));
     check({30, 0, 50, 18});
@@ -288,7 +298,10 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
 
 // Whatever changes a pixel of a window, its watcher gets a rectangle around it.
 TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
-  for (const Shown& test : {Shown{"ordinary", {}}, {"ordinary", {}, 8}, {"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+  for (const Shown& test : {Shown{"ordinary", {}},
+                            {"ordinary", {}, 8},
+                            {"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"doubled", {kSurfaceDoubled}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
@@ -332,13 +345,15 @@ TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
 
 // Once each time, and only of what may have changed.
 TEST(ShownDesktops, TellWhatApplicationsDraw) {
-  for (const Shown& test : {Shown{"ordinary", {}}, {"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+  for (const Shown& test :
+       {Shown{"ordinary", {}}, {"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
       ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
       host::DirectDraw directDraw(*session->heads[0]);
-      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE}), picture = directDraw.Create({.width = 20, .height = 20});
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE}),
+                 picture = directDraw.Create({.width = 20, .height = 20});
       ASSERT_TRUE(screen && picture);
       Watcher watcher(*session, {10, 5, 60, 45});
       const auto expectTold = [&](std::vector<RECTL> expected) {
@@ -470,7 +485,8 @@ TEST(ShownDesktops, LendADoubledPicture) {
       host::Canvas(copy).Copy({at.x, at.y, at.x + 1, at.y + 1}, *desktop, {0, 0});
       const bool isWhole = at.x == 7;
       const auto there = host::Read(*desktop), here = host::Read(*copy.Object());
-      EXPECT_EQ(here->Pixel(kWidth / 2 - 1, kHeight / 2 - 1), isWhole ? there->Pixel(kWidth / 2 - 1, kHeight / 2 - 1) : 0u);
+      EXPECT_EQ(here->Pixel(kWidth / 2 - 1, kHeight / 2 - 1),
+                isWhole ? there->Pixel(kWidth / 2 - 1, kHeight / 2 - 1) : 0u);
       EXPECT_EQ(here->Pixel(30, 20), isWhole ? there->Pixel(30, 20) : 0u);
     }
   }

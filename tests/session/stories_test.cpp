@@ -12,7 +12,9 @@ constexpr LONG kWidth = 160, kHeight = 120;
 constexpr RECTL kAll = {0, 0, kWidth, kHeight};
 
 host::BoardProfile ProfileOf(uint32_t board) {
-  host::BoardProfile profile = board == 1 ? host::PlainProfile(2, 0x0401) : board == 2 ? host::EnginePagesProfile(2) : host::PlainProfile(2);
+  host::BoardProfile profile = board == 1   ? host::PlainProfile(2, 0x0401)
+                               : board == 2 ? host::EnginePagesProfile(2)
+                                            : host::PlainProfile(2);
   profile.board.atOnce = board == 1;
   profile.miniport.modes = {{kWidth, kHeight, 60}, {kHeight, kWidth, 60}};
   return profile;
@@ -187,7 +189,10 @@ TEST_P(Stories, AFilmMovesAcross) {
     desk.programs.erase(0);
     host::DirectDraw& player = players[desk.head].emplace(desk.Display(), process);
     screens[desk.head] = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-    films[desk.head] = player.Create({.width = kFilm, .height = kFilm, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), .caps = DDSCAPS_OVERLAY});
+    films[desk.head] = player.Create({.width = kFilm,
+                                      .height = kFilm,
+                                      .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                      .caps = DDSCAPS_OVERLAY});
     ASSERT_TRUE(films[desk.head] && films[desk.head]->Write(film.pixels));
   }
   for (const LONG x : {20, 100, 130, 159, 160, 200, 97}) {
@@ -198,7 +203,9 @@ TEST_P(Stories, AFilmMovesAcross) {
       desk.film = host::IsEmpty(seen) ? nullptr : &film;
       const RECTL from = {seen.left - desk.filmArea.left, 0, seen.right - desk.filmArea.left, kFilm};
       host::DrawSurface& overlay = *films[desk.head];
-      ASSERT_EQ(desk.film ? overlay.UpdateOverlay(*screens[desk.head], seen, from) : overlay.HideOverlay(*screens[desk.head]), DD_OK);
+      ASSERT_EQ(
+          desk.film ? overlay.UpdateOverlay(*screens[desk.head], seen, from) : overlay.HideOverlay(*screens[desk.head]),
+          DD_OK);
     }
     WorkAndLook("the film moves");
   }
@@ -214,8 +221,11 @@ class RemotePicture {
       : desk_(desk), window_(*desk.Display().Surface(), kAll), picture_(host::Read(*desk.Display().Surface())) {
     const host::InProcess here(process_);
     constexpr uint32_t kDamage = 3;
-    uint32_t request[] = {kDamage, 1, reinterpret_cast<uint32_t>(window_.Handle()), 0, reinterpret_cast<uint32_t>(process_.CreateEvent())}, reply[2] = {};
-    host::Escape(*desk.session.driver, *desk.Display().Surface(), kEscapeFollowWindow, sizeof request, request, sizeof reply, reply);
+    uint32_t request[] = {kDamage, 1, reinterpret_cast<uint32_t>(window_.Handle()), 0,
+                          reinterpret_cast<uint32_t>(process_.CreateEvent())},
+             reply[2] = {};
+    host::Escape(*desk.session.driver, *desk.Display().Surface(), kEscapeFollowWindow, sizeof request, request,
+                 sizeof reply, reply);
     EXPECT_TRUE(reply[0]);
     notifier_ = reply[1];
   }

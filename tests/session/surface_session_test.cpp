@@ -58,7 +58,8 @@ struct Level {
     uint8_t* address = SurfaceLock(surface, mode, nullptr);
     const uint32_t pitch = SurfaceGetPitch(surface) * elements.side, rowBytes = elements.columns * elements.bytes;
     for (uint32_t row = 0; address && row < elements.rows * surface->depth; ++row)
-      visit(address + row / elements.rows * SlicePitch() + row % elements.rows * pitch, &pixels[row * rowBytes], rowBytes);
+      visit(address + row / elements.rows * SlicePitch() + row % elements.rows * pitch, &pixels[row * rowBytes],
+            rowBytes);
     SurfaceUnlock(surface);
     return address != nullptr;
   }
@@ -85,9 +86,10 @@ class SurfaceLayer : public testing::TestWithParam<Board> {
   host::InProcess context{process};
 };
 
-// Moves an image into a new surface of a new process, or out of it, while the k-th thing that is asked for is refused, and
-// then once more. False when fewer things are asked for.
-bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, bool isOut, uint32_t k, uint32_t* answered) {
+// Moves an image into a new surface of a new process, or out of it, while the k-th thing that is asked for is refused,
+// and then once more. False when fewer things are asked for.
+bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, bool isOut, uint32_t k,
+                               uint32_t* answered) {
   host::Process fresh;
   host::InProcess inFresh(fresh);
   const auto surface = board.Create(format, 36, 36, placement), other = board.Create(format, 36, 36, kSurfaceSystem);
@@ -105,10 +107,11 @@ bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, boo
       case kByUpload: return inSurface.Upload(isOut ? found : inSurface.pixels, isOut);
       case kByCopy: return SurfaceCopy((isOut ? other : surface).get(), (isOut ? surface : other).get(), &copy);
       case kByLock:
-        return inSurface.Lock(isOut ? kLockRead : kLockReadWrite, [&](uint8_t* there, const uint8_t* row, uint32_t bytes) {
-          std::memcpy(isOut ? at : there, isOut ? there : row, bytes);
-          at += bytes;
-        });
+        return inSurface.Lock(isOut ? kLockRead : kLockReadWrite,
+                              [&](uint8_t* there, const uint8_t* row, uint32_t bytes) {
+                                std::memcpy(isOut ? at : there, isOut ? there : row, bytes);
+                                at += bytes;
+                              });
     }
     return false;
   };
@@ -200,7 +203,8 @@ TEST_P(SurfaceWindows, MoreAreLockedThanThereAreWindows) {
   }
   const auto forRows = [](Level& image, uint8_t* address, auto visit) {
     const uint32_t bytes = image.elements.columns * image.elements.bytes, pitch = SurfaceGetPitch(image.surface);
-    for (uint32_t row = 0; row < image.elements.rows; ++row) visit(address + row * pitch, &image.pixels[row * bytes], bytes);
+    for (uint32_t row = 0; row < image.elements.rows; ++row)
+      visit(address + row * pitch, &image.pixels[row * bytes], bytes);
   };
 
   std::vector<uint8_t*> addresses;
@@ -386,7 +390,8 @@ TEST_P(SurfaceLayer, EveryRefusalIsAnswered) {
 // Rectangles of any kind: a surface takes what it has room for, and its neighbours in memory keep their pixels.
 TEST_P(SurfaceLayer, RectanglesDontLeaveTheirSurface) {
   constexpr LONG kLeast = -0x7FFFFFFF - 1, kMost = 0x7FFFFFFF;
-  constexpr LONG kEdges[] = {kLeast, -4065, -32, -1, 0, 0, 0, 1, 7, 16, 17, 32, 35, 36, 64, 100, 4064, 4065, 16384, kMost};
+  constexpr LONG kEdges[] = {kLeast, -4065, -32, -1, 0,  0,   0,    1,    7,     16,
+                             17,     32,    35,  36, 64, 100, 4064, 4065, 16384, kMost};
   std::mt19937 random(5 + Given("SEED"));
   const auto rectangle = [&] {
     const auto edge = [&] { return kEdges[random() % std::size(kEdges)]; };
@@ -406,7 +411,8 @@ TEST_P(SurfaceLayer, RectanglesDontLeaveTheirSurface) {
         levels.emplace_back(GetChainSurface(texture.get(), level, 0), levels.size());
 
       for (uint32_t written : {1, 3, 4, 5, 7}) {
-        SCOPED_TRACE(testing::Message() << "placement " << placement << ", format " << format << ", surface " << written);
+        SCOPED_TRACE(testing::Message() << "placement " << placement << ", format " << format << ", surface "
+                                        << written);
         for (Level& level : levels) ASSERT_TRUE(level.Upload(level.pixels, 0));
         CSurface* target = levels[written].surface;
         std::vector<uint8_t> client(256 * 256);

@@ -53,9 +53,13 @@ class Head {
     for (DWORD caps : {DWORD{DDSCAPS_LOCALVIDMEM}, DWORD{DDSCAPS_NONLOCALVIDMEM}}) {
       if (head_ == 1 && caps == DDSCAPS_NONLOCALVIDMEM) continue;  // the first head has that memory alone
       // Compressed ones have an image in the process wherever they lie.
-      const auto plain = directDraw.Create({.width = 50, .height = 40, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+      const auto plain = directDraw.Create({.width = 50,
+                                            .height = 40,
+                                            .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
                                             .caps = DDSCAPS_OFFSCREENPLAIN | caps});
-      const auto packed = directDraw.Create({.width = 36, .height = 36, .format = host::CodedFormat('D' | 'X' << 8 | 'T' << 16 | '1' << 24),
+      const auto packed = directDraw.Create({.width = 36,
+                                             .height = 36,
+                                             .format = host::CodedFormat('D' | 'X' << 8 | 'T' << 16 | '1' << 24),
                                              .caps = DDSCAPS_TEXTURE | caps});
       ASSERT_TRUE(plain && packed);
       std::vector<uint32_t> pixels(50 * 40);
@@ -94,7 +98,8 @@ TEST(SwitchedHeads, LeaveApplicationsNoMemoryOfEarlierOnes) {
     };
     const auto held = [&] {
       std::ostringstream text;
-      for (host::Lent kind : {host::Lent::Memory, host::Lent::UserMemory, host::Lent::DriverObject, host::Lent::Event, host::Lent::Surface})
+      for (host::Lent kind : {host::Lent::Memory, host::Lent::UserMemory, host::Lent::DriverObject, host::Lent::Event,
+                              host::Lent::Surface})
         text << session.books.Count(kind) << " (" << session.books.Bytes(kind) << ") ";
       return text.str();
     };

@@ -122,8 +122,9 @@ class SurfaceUser {
     std::vector<uint32_t> found(image.pixels.size());
     ASSERT_TRUE(SurfaceUpload(image.surface.get(), WholeUpload(found.data(), 4 * image.Width(), 1)));
     const auto at = std::ranges::mismatch(found, image.pixels).in1 - found.begin();
-    EXPECT_EQ(at, static_cast<ptrdiff_t>(found.size())) << "of " << image.Width() << " x " << image.Height()
-                                                        << " in memory " << static_cast<uint32_t>(image.surface->placedKind);
+    EXPECT_EQ(at, static_cast<ptrdiff_t>(found.size()))
+        << "of " << image.Width() << " x " << image.Height() << " in memory "
+        << static_cast<uint32_t>(image.surface->placedKind);
   }
 
   SurfaceSession& board_;

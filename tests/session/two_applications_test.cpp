@@ -52,7 +52,8 @@ TEST(TwoApplications, OneNoticesNothingOfTheOthersEnd) {
     host::Process process;
     host::DirectDraw directDraw(filmDisplay, process);
     auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-    auto picture = directDraw.Create({.width = 60, .height = 50}), kept = directDraw.Create({.width = 64, .height = 64});
+    auto picture = directDraw.Create({.width = 60, .height = 50}),
+         kept = directDraw.Create({.width = 64, .height = 64});
     ASSERT_TRUE(screen && picture && kept);
     std::mt19937 random(seed);
     std::vector<uint32_t> pixels(64 * 64);

@@ -9,7 +9,13 @@
 
 namespace {
 
-struct Case { const char* name; LONG width, height; uint32_t bits, chipWord = 0x0001; host::ShownSurface shown = {}; uint32_t calls = 150; };
+struct Case {
+  const char* name;
+  LONG width, height;
+  uint32_t bits, chipWord = 0x0001;
+  host::ShownSurface shown = {};
+  uint32_t calls = 150;
+};
 
 std::unique_ptr<Session> Start(const Case& test) {
   host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
@@ -30,7 +36,8 @@ std::string StepsApart(host::Bitmap& a, host::Bitmap& b, const RECTL& rect) {
       const uint32_t one = a.Pixel(x, y), other = b.Pixel(x, y);
       for (const uint32_t mask : {isDeep ? 0xFF0000u : 0xF800u, isDeep ? 0xFF00u : 0x7E0u, isDeep ? 0xFFu : 0x1Fu})
         if (std::abs(int64_t{one & mask} - int64_t{other & mask}) > int64_t{mask & -mask})
-          return std::to_string(x) + ", " + std::to_string(y) + ": " + std::to_string(one) + " and " + std::to_string(other);
+          return std::to_string(x) + ", " + std::to_string(y) + ": " + std::to_string(one) + " and " +
+                 std::to_string(other);
     }
   }
   return "";
@@ -94,8 +101,9 @@ TEST(WideDesktops, HaveNoSeams) {
       };
       const RECTL all = {0, 0, test.width, test.height};
       const auto fallbacks = [] {
-        return host::Calls(host::Service::TextOut) + host::Calls(host::Service::LineTo) + host::Calls(host::Service::StrokePath) +
-               host::Calls(host::Service::BitBlt) + host::Calls(host::Service::CopyBits);
+        return host::Calls(host::Service::TextOut) + host::Calls(host::Service::LineTo) +
+               host::Calls(host::Service::StrokePath) + host::Calls(host::Service::BitBlt) +
+               host::Calls(host::Service::CopyBits);
       };
       const uint32_t before = fallbacks();
       both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(all, noise, {0, 0}); });
@@ -106,12 +114,17 @@ TEST(WideDesktops, HaveNoSeams) {
         const POINTL at = isWide ? POINTL{edge - 30, 4} : POINTL{4, edge - 30};
         const LONG room = isWide ? test.width : test.height, beyond = std::min(30L, long(room - edge));
         const RECTL over = isWide ? RECTL{at.x, at.y, edge + beyond, 60} : RECTL{at.x, at.y, 60, edge + beyond};
-        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Text(at, u"Seams are not seen here", font, {.colour = 0xFF00}); });
         both([&](host::Canvas& canvas, SURFOBJ&) {
-          canvas.SetClip({{over.left, over.top, over.right, over.top + 20}, {over.left, over.top + 25, over.right, over.bottom}});
+          return canvas.Text(at, u"Seams are not seen here", font, {.colour = 0xFF00});
+        });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          canvas.SetClip(
+              {{over.left, over.top, over.right, over.top + 20}, {over.left, over.top + 25, over.right, over.bottom}});
           return canvas.Text({at.x, at.y + 10}, u"Clipped", font, {.colour = 0xFF, .ground = 0xFFFF00});
         });
-        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({over.left, over.top}, {over.right, over.bottom}, 0xFF00FF, R2_XORPEN); });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          return canvas.Line({over.left, over.top}, {over.right, over.bottom}, 0xFF00FF, R2_XORPEN);
+        });
         both([&](host::Canvas& canvas, SURFOBJ&) {
           host::Path path;
           path.MoveTo({16 * over.left + 3, 16 * over.top});
@@ -125,31 +138,43 @@ TEST(WideDesktops, HaveNoSeams) {
           return canvas.Fill({over.left, over.bottom - 15, over.right, over.bottom}, brush, 0x5A);
         });
         check("text, lines and patterns");
-        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy({over.left + 3, over.top + 3, over.right, over.bottom - 9}, *small.Object(), {2, 7}); });
-        both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.CopyWithout(0, {at.x, at.y, at.x + 40, at.y + 40}, surface, {1, 1, 41, 41}); });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          return canvas.Copy({over.left + 3, over.top + 3, over.right, over.bottom - 9}, *small.Object(), {2, 7});
+        });
+        both([&](host::Canvas& canvas, SURFOBJ& surface) {
+          return canvas.CopyWithout(0, {at.x, at.y, at.x + 40, at.y + 40}, surface, {1, 1, 41, 41});
+        });
         check("copies");
         for (const LONG dx : {-11, 0, 11}) {
           for (const LONG dy : {-7, 0, 7}) {
-            const RECTL to = {std::max(over.left + dx, 0), std::max(over.top + dy, 0), over.right - 11, over.bottom - 7};
-            both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.Copy(to, surface, {to.left - dx, to.top - dy}); });
+            const RECTL to = {std::max(over.left + dx, 0), std::max(over.top + dy, 0), over.right - 11,
+                              over.bottom - 7};
+            both([&](host::Canvas& canvas, SURFOBJ& surface) {
+              return canvas.Copy(to, surface, {to.left - dx, to.top - dy});
+            });
           }
         }
         check("scrolls");
         EXPECT_EQ(fallbacks(), before);
         both([&](host::Canvas& canvas, SURFOBJ&) {
-          return canvas.Blend({over.left, over.top, over.left + 50, over.top + 50}, *small.Object(), {3, 4, 53, 54}, {AC_SRC_OVER, 0, 100, 0});
+          return canvas.Blend({over.left, over.top, over.left + 50, over.top + 50}, *small.Object(), {3, 4, 53, 54},
+                              {AC_SRC_OVER, 0, 100, 0});
         });
         both([&](host::Canvas& canvas, SURFOBJ&) {
-          return canvas.Gradient({{over.left + 5, over.top + 30, 0x1000, 0xFF00, 0, 0}, {over.right, over.bottom, 0xFF00, 0, 0x8000, 0}}, {0, 1},
-                                 GRADIENT_FILL_RECT_H);
+          return canvas.Gradient(
+              {{over.left + 5, over.top + 30, 0x1000, 0xFF00, 0, 0}, {over.right, over.bottom, 0xFF00, 0, 0x8000, 0}},
+              {0, 1}, GRADIENT_FILL_RECT_H);
         });
         EXPECT_EQ(StepsApart(*host::Read(*display.Surface()), plain, over), "");
         both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(over, noise, {0, 0}); });
         // Long ones, whose parts overlap over several tiles.
         for (const LONG by : {-300, 290}) {
           const POINTL step = isWide ? POINTL{by, 0} : POINTL{0, by};
-          const RECTL to = {std::max(step.x, 0), std::max(step.y, 0), test.width + std::min(step.x, 0), test.height + std::min(step.y, 0)};
-          both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.Copy(to, surface, {to.left - step.x, to.top - step.y}); });
+          const RECTL to = {std::max(step.x, 0), std::max(step.y, 0), test.width + std::min(step.x, 0),
+                            test.height + std::min(step.y, 0)};
+          both([&](host::Canvas& canvas, SURFOBJ& surface) {
+            return canvas.Copy(to, surface, {to.left - step.x, to.top - step.y});
+          });
         }
         check("long scrolls");
       }
@@ -173,7 +198,8 @@ TEST(WideDesktops, HaveNoCorners) {
       const RECTL around = {x - 50, 2048 - 50, std::min(x + 50, test.width), 2048 + 50};
       const auto part = [&](SURFOBJ& surface) {
         auto bitmap = std::make_unique<host::Bitmap>(display, 100, 100, host::Keeper::Engine);
-        EXPECT_TRUE(host::Canvas(*bitmap).Copy({0, 0, around.right - around.left, 100}, surface, {around.left, around.top}));
+        EXPECT_TRUE(
+            host::Canvas(*bitmap).Copy({0, 0, around.right - around.left, 100}, surface, {around.left, around.top}));
         return bitmap;
       };
       const auto both = [&](const char* what, auto draw) {
@@ -193,9 +219,12 @@ TEST(WideDesktops, HaveNoCorners) {
       });
       for (SURFOBJ* surface : {display.Surface(), plain.Object()})
         EXPECT_TRUE(host::Canvas(*surface).Text({x - 30, 2040}, u"Softer", soft, {.colour = 0xFFFFFF}));
-      EXPECT_EQ(StepsApart(*part(*display.Surface()), *part(*plain.Object()), {0, 0, around.right - around.left, 100}), "");
+      EXPECT_EQ(StepsApart(*part(*display.Surface()), *part(*plain.Object()), {0, 0, around.right - around.left, 100}),
+                "");
       both("upload", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(around, noise, {0, 0}); });
-      both("line", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({x - 40, 2010}, {x + 14, 2090}, 0xFF00FF, R2_XORPEN); });
+      both("line", [&](host::Canvas& canvas, SURFOBJ&) {
+        return canvas.Line({x - 40, 2010}, {x + 14, 2090}, 0xFF00FF, R2_XORPEN);
+      });
       for (const LONG dx : {-11, 0, 11}) {
         for (const LONG dy : {-7, 0, 7}) {
           both("scroll", [&](host::Canvas& canvas, SURFOBJ& surface) {
@@ -213,7 +242,8 @@ TEST(WideDesktops, HaveNoCorners) {
 
 // Without memory a call may fail, but the next ones find everything in its place.
 TEST(WideDesktops, GetOverRefusals) {
-  for (const Case& test : {Case{"wide", 4112, 24, 32}, {"wide, turned by half", 4112, 24, 32, 0x0001, {kSurfaceTurned, 2}}}) {
+  for (const Case& test :
+       {Case{"wide", 4112, 24, 32}, {"wide, turned by half", 4112, 24, 32, 0x0001, {kSurfaceTurned, 2}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {

@@ -65,7 +65,7 @@ Vector4 Direction(const Vector3& v) { return {v[0], v[1], v[2], 0}; }
 float Reciprocal(float range) { return range ? 1 / range : 10000000.0f; }
 bool IsBlack(const Vector4& colour) { return !colour[0] && !colour[1] && !colour[2]; }
 
-// ---- What the driver makes of a state --------------------------------------------------------------------------------
+// ---- What the driver makes of a state -------------------------------------------------------------------------------
 
 class Pipeline {
  public:
@@ -319,7 +319,7 @@ void Pipeline::Points() {
   constants[371] = {least, most, 0.5f, -0.5f};
 }
 
-// ---- The board -------------------------------------------------------------------------------------------------------
+// ---- The board ------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kInputs = 12;
 using Inputs = std::array<Vector4, kInputs>;
@@ -395,7 +395,8 @@ host::DrawnTriangle Run(const State& state, const Triangle& vertices, const std:
   Range range;
   constexpr uint32_t kMostAtOnce = 63;
   for (uint32_t first = 0; first < pipeline.constants.size(); first += kMostAtOnce)
-    range.Constants(first, std::min<uint32_t>(kMostAtOnce, pipeline.constants.size() - first), &pipeline.constants[first]);
+    range.Constants(first, std::min<uint32_t>(kMostAtOnce, pipeline.constants.size() - first),
+                    &pipeline.constants[first]);
   // Primitive and program, then four floats for each input.
   range.Add({3 + 2 * kInputs, 0x212D402C, 0x305C, 0, 0});
   for (uint32_t i = 0; i < kInputs; ++i)

@@ -1,5 +1,5 @@
-// One triangle through the program that the driver composes for a state without a vertex shader. The state is given as an
-// application gives it to Direct3D.
+// One triangle through the program that the driver composes for a state without a vertex shader. The state is given as
+// an application gives it to Direct3D.
 #pragma once
 
 #include <array>
@@ -107,8 +107,8 @@ struct State {
 std::vector<HwInstruction> Compose(const State& state);
 
 // Runs instructions with the constants of a state. What the board gives back is indexed by vertex, output, component:
-// outputs 0 position on the screen; 1, 2 colours; 3 to 6 texture coordinates; 9 square of a point; 10 x clip code, z depth
-// offset, w fog; 11 position in clip space.
+// outputs 0 position on the screen; 1, 2 colours; 3 to 6 texture coordinates; 9 square of a point; 10 x clip code, z
+// depth offset, w fog; 11 position in clip space.
 host::DrawnTriangle Run(const State& state, const Triangle& vertices, const std::vector<HwInstruction>& program);
 
 inline host::DrawnTriangle Draw(const State& state, const Triangle& vertices) {

@@ -8,7 +8,8 @@ namespace {
 
 TEST(ProgramFragments, SatisfyTheEngine) {
   for (const ProgramFragment& fragment : kFragments) {
-    std::vector<HwInstruction> program(kFragmentCode + fragment.first, kFragmentCode + fragment.first + fragment.instructions);
+    std::vector<HwInstruction> program(kFragmentCode + fragment.first,
+                                       kFragmentCode + fragment.first + fragment.instructions);
     program.push_back(kHwEnd);
     const host::chip::VertexProgram taken(program[0].words, program.size());
     EXPECT_EQ(taken.Fault(), "") << "fragment " << &fragment - kFragments;

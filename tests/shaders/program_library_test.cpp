@@ -144,7 +144,8 @@ class Scene {
     auto* context = new CHw3dShadow(pdev->engineState);
     context->vertices.elementCount = host::chip::kVertexInputs;
     for (uint32_t i = 0; i < host::chip::kVertexInputs; ++i)
-      context->vertices.elements[i] = (i + 1 == host::chip::kVertexInputs ? 1u << 31 : 0) | 15u << 22 | i << 16 | 4 * i << 4;
+      context->vertices.elements[i] =
+          (i + 1 == host::chip::kVertexInputs ? 1u << 31 : 0) | 15u << 22 | i << 16 | 4 * i << 4;
     context->vertices.primitive = 0x305C;
     // The vertices lie in the program, wherever the ring lies.
     context->vertices.streams[0] = reinterpret_cast<uint32_t>(Vertices().data()) | kMemoryBus;

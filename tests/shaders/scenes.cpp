@@ -263,7 +263,8 @@ Scene::Scene(uint32_t seed) {
   for (Vertex& vertex : triangle) vertex = AnyVertex(chance, state);
 }
 
-std::string Differences(const State& state, const Triangle& triangle, const std::function<host::DrawnTriangle()>& draw) {
+std::string Differences(const State& state, const Triangle& triangle,
+                        const std::function<host::DrawnTriangle()>& draw) {
   std::array<ProcessedVertex, 3> vertices;
   for (int i = 0; i < 3; ++i) {
     vertices[i] = Process(state, triangle[i]);

@@ -246,7 +246,8 @@ class Registers {
       values[{write.index, owner}] = write.value;
     }
     // Fences and the waits around them, and streams of words that one register takes.
-    for (uint32_t index : {kPktControl, kPktFenceTag, kPktSpacer, kPktUnitSync, kPktProgramControl, kPktElement, kPktFogTable})
+    for (uint32_t index :
+         {kPktControl, kPktFenceTag, kPktSpacer, kPktUnitSync, kPktProgramControl, kPktElement, kPktFogTable})
       values.erase({index, 0});
   }
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> values;

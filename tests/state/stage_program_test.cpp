@@ -35,8 +35,13 @@ TEST(StageProgram, TheMeanOfThreeTexels) {
 
 TEST(StageProgram, ScalesReachBeyondOne) {
   struct Case { float scale; uint32_t shift, constant; };
-  for (const Case& c : std::initializer_list<Case>{
-           {1, 0, 1023}, {1.5f, 1, 768}, {4, 2, 1023}, {-3, 2, 2048 - 768}, {8, 3, 1023}, {-8, 3, 1024}, {0.25f, 0, 256}}) {
+  for (const Case& c : std::initializer_list<Case>{{1, 0, 1023},
+                                                   {1.5f, 1, 768},
+                                                   {4, 2, 1023},
+                                                   {-3, 2, 2048 - 768},
+                                                   {8, 3, 1023},
+                                                   {-8, 3, 1024},
+                                                   {0.25f, 0, 256}}) {
     SCOPED_TRACE(c.scale);
     CScaledStageProgram program;
     ScaledStageProgramSetup(&program, 258, c.scale);

@@ -80,7 +80,8 @@ class Blits3d : public testing::TestWithParam<Board> {
   }
   SurfaceSession board{Profile()};
 };
-INSTANTIATE_TEST_SUITE_P(Boards, Blits3d, testing::Values(Board{0x0001, false}, Board{0x0009, true}, Board{0x0401, false}),
+INSTANTIATE_TEST_SUITE_P(Boards, Blits3d,
+                         testing::Values(Board{0x0001, false}, Board{0x0009, true}, Board{0x0401, false}),
                          [](auto& info) { return "Chip" + std::to_string(info.param.chipWord); });
 
 TEST_P(Blits3d, GiveThePixelsOfPlainArrays) {
@@ -319,7 +320,8 @@ void ExpectColour(uint32_t pixel, const Video::Yuv& yuv, const char* where) {
   const double y = (yuv.y - 16) / 219.0, cb = (yuv.u - 128) / 224.0, cr = (yuv.v - 128) / 224.0;
   const double channels[] = {y + 1.772 * cb, y - 0.344 * cb - 0.714 * cr, y + 1.402 * cr};
   for (uint32_t i = 0; i < 3; ++i)
-    ASSERT_NEAR(pixel >> 8 * i & 0xFF, std::clamp(channels[i], 0.0, 1.0) * 255, 2) << where << ", channel " << i << " of " << std::hex << pixel;
+    ASSERT_NEAR(pixel >> 8 * i & 0xFF, std::clamp(channels[i], 0.0, 1.0) * 255, 2)
+        << where << ", channel " << i << " of " << std::hex << pixel;
 }
 
 TEST_P(Blits3d, ConvertVideo) {
@@ -371,7 +373,8 @@ TEST_P(Blits3d, ShowTheFilmThatTheyAreGiven) {
         ProcAmp controls;
         controls.enabled = TRUE;
         controls.brightness = any(4) ? 0.0f : 0.1f;
-        ASSERT_TRUE(ColorConvertSetFormats(static_cast<CColorConvertProgram*>(blit.program), film, target.surface.get(), &controls));
+        ASSERT_TRUE(ColorConvertSetFormats(static_cast<CColorConvertProgram*>(blit.program), film, target.surface.get(),
+                                           &controls));
       }
       ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), film, &blit));
       if (any(2)) continue;

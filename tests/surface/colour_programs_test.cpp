@@ -23,7 +23,8 @@ int Pixel(double channel) { return static_cast<int>(std::ceil(std::clamp(channel
 Texels YuvTexels(uint32_t source, double y, double u, double v) {
   y = Wide(y), u = Wide(u), v = Wide(v);
   switch (source) {
-    case CColorConvertProgram::SourcePlanes3: return {Colour{0, 0, 0, y}, Colour{0, 0, 0, v}, Colour{}, Colour{0, 0, 0, u}};
+    case CColorConvertProgram::SourcePlanes3:
+      return {Colour{0, 0, 0, y}, Colour{0, 0, 0, v}, Colour{}, Colour{0, 0, 0, u}};
     case CColorConvertProgram::SourcePlanes2: return {Colour{0, 0, 0, y}, Colour{}, Colour{u, u, u, v}, Colour{}};
     default: return {Colour{y, u, v, 1023}};
   }

@@ -22,7 +22,9 @@ TEST(ConvertedLayouts, ShowRowsWithoutGapsAndComeBack) {
   for (uint32_t chipWord : {0x0009, 0x0401}) {
     SurfaceSession board(host::PlainProfile(1, chipWord));
     for (const auto& [format, width, height] : {std::array<uint32_t, 3>{Format::YUY2, 720, 480},
-                                                {Format::A8R8G8B8, 101, 67}, {Format::L8, 1024, 32}, {Format::R5G6B5, 256, 100}}) {
+                                                {Format::A8R8G8B8, 101, 67},
+                                                {Format::L8, 1024, 32},
+                                                {Format::R5G6B5, 256, 100}}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ": " << width << " x " << height);
       auto surface = board.Create(format, width, height, kSurfaceLocal | kSurfaceConverter);
       auto neighbour = board.Create(format, width, height);
@@ -69,7 +71,7 @@ TEST(ConvertedFormats, Widen) {
   }
 }
 
-// ---- Cubes -----------------------------------------------------------------------------------------------------------
+// ---- Cubes ----------------------------------------------------------------------------------------------------------
 
 using Direction = std::array<double, 3>;
 
@@ -124,9 +126,11 @@ TEST(CubeBorders, AreTheNeighboursTexelsThatTouchThem) {
       for (uint32_t i = 0; i < edge; ++i) {
         const double along = (2 * i + 1.0) / edge - 1, behind = 1 + 0.1 / edge;
         EXPECT_EQ(found[i * side + edge], TexelIn(Through(face, behind, along), edge)) << face << ", right of " << i;
-        EXPECT_EQ(found[i * side + edge + 1], TexelIn(Through(face, -behind, along), edge)) << face << ", left of " << i;
+        EXPECT_EQ(found[i * side + edge + 1], TexelIn(Through(face, -behind, along), edge))
+            << face << ", left of " << i;
         EXPECT_EQ(found[edge * side + i], TexelIn(Through(face, along, behind), edge)) << face << ", below " << i;
-        EXPECT_EQ(found[(edge + 1) * side + i], TexelIn(Through(face, along, -behind), edge)) << face << ", above " << i;
+        EXPECT_EQ(found[(edge + 1) * side + i], TexelIn(Through(face, along, -behind), edge))
+            << face << ", above " << i;
         for (uint32_t k = 0; k < edge; ++k) ASSERT_EQ(found[i * side + k], face << 16 | i << 8 | k);
       }
       // Corners are means of three faces.

@@ -47,7 +47,8 @@ class Textures : public testing::Test {
   }
 
   static uint32_t Pixel(const CSurface* surface, uint32_t x, uint32_t y, uint32_t z) {
-    const uint32_t pixel = (surface->face * 11 + surface->levelIndex * 5 + z * 3 + 1) * 0x01030507 + x * 0x10101 + y * 0x1F00D;
+    const uint32_t pixel =
+        (surface->face * 11 + surface->levelIndex * 5 + z * 3 + 1) * 0x01030507 + x * 0x10101 + y * 0x1F00D;
     if (surface->format->formatClass == kFormatCompressed) return pixel & 0xFFFF;  // of a block
     return surface->bytesPerPixel == 4 ? pixel : pixel & ((1u << surface->bitsPerPixel) - 1);
   }
@@ -60,7 +61,8 @@ class Textures : public testing::Test {
     const uint32_t pitch = locked ? SurfaceGetPitch(surface) : elements.columns * elements.bytes;
     std::vector<uint8_t> image(locked ? 0 : pitch * elements.rows);
     uint8_t* data = locked ? locked : image.data();
-    const uint32_t slicePitch = locked ? SurfaceFootprint(surface->layouts[kUsageMemory]) / surface->layouts[kUsageMemory].Depth() : 0;
+    const uint32_t slicePitch =
+        locked ? SurfaceFootprint(surface->layouts[kUsageMemory]) / surface->layouts[kUsageMemory].Depth() : 0;
     for (uint32_t z = 0; z < slices; ++z)
       for (uint32_t y = 0; y < elements.rows; ++y)
         for (uint32_t x = 0; x < elements.columns; ++x) {
@@ -83,7 +85,8 @@ class Textures : public testing::Test {
     const FormatUsage usage = first->format->records[kUsageTextureFirst] ? kUsageTextureFirst : kUsageTexture;
     const SurfaceLayout& layout = first->layouts[usage];
     const Elements elements(*surface);
-    const uint32_t format = elements.side == 4 ? kFormat565 : layout.Format(), bytes = elements.side == 4 ? 2 : elements.bytes;
+    const uint32_t format = elements.side == 4 ? kFormat565 : layout.Format(),
+                   bytes = elements.side == 4 ? 2 : elements.bytes;
     std::vector<uint32_t> memory(kPitch * surface->height);
     const uint32_t level = 16 * surface->levelIndex, width = surface->width, height = surface->height;
     const bool isFlat = surface->type == kSurfacePlain;
@@ -99,9 +102,12 @@ class Textures : public testing::Test {
     for (uint32_t z = 0; z < surface->depth; ++z) {
       auto corner = [&](float x, float y) {
         const float s = 2 * x - 1, t = 2 * y - 1;
-        const Primitives::Four directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+        const Primitives::Four directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t},
+                                               {s, -1, -t}, {s, -t, 1},  {-s, -t, -1}};
         Primitives::Vertex vertex = {.screen = {x * width, y * height, 0, 1}};
-        vertex.coordinates[0] = surface->type == kSurfaceCubeFace ? directions[surface->face] : Primitives::Four{x, y, (z + 0.5f) / surface->depth, 1};
+        vertex.coordinates[0] = surface->type == kSurfaceCubeFace
+                                    ? directions[surface->face]
+                                    : Primitives::Four{x, y, (z + 0.5f) / surface->depth, 1};
         return vertex;
       };
       primitives.Draw(Primitives::kTriangleStrip, {corner(0, 0), corner(1, 0), corner(0, 1), corner(1, 1)});
@@ -158,8 +164,8 @@ TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
         uint32_t wrong = 0;
         for (uint32_t z = 0; z < surface->depth; ++z) {
           const std::vector<uint32_t> seen =
-              surfaces->session.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, surface->tail.x,
-                                        surface->tail.y, width, height, z);
+              surfaces->session.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth},
+                                                 surface->tail.x, surface->tail.y, width, height, z);
           for (uint32_t i = 0; i < width * height; ++i) wrong += seen[i] != Pixel(surface, i % width, i / width, z);
         }
         EXPECT_EQ(wrong, 0u);
@@ -179,7 +185,8 @@ TEST_F(Textures, EveryTexelIsSampledWhereItLies) {
     Start(host::PlainProfile(1, chip));
     for (const TextureCase& texture : textures)
       for (const uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
-        if (placement == kSurfaceNonLocal && (chip != 0x0001 || texture.flags & (kSurfaceVolume | kSurfaceBordered))) continue;
+        if (placement == kSurfaceNonLocal && (chip != 0x0001 || texture.flags & (kSurfaceVolume | kSurfaceBordered)))
+          continue;
         SCOPED_TRACE(testing::Message() << texture.name << ", chip " << chip << ", placement " << placement);
         CSurfaceRequest request = Request(texture);
         request.flags = (request.flags & ~kSurfaceLocal) | placement;

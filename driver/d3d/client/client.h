@@ -17,7 +17,7 @@ class CVideoPresenter;
 struct HeadClients;
 struct ResourceBackup;
 
-// ---- Resources -----------------------------------------------------------------------------------------------------------
+// ---- Resources ------------------------------------------------------------------------------------------------------
 
 // Surfaces that all programs of a head share: each draws for its windows where they lie.
 enum SpecialSurface : uint32_t {
@@ -73,12 +73,12 @@ struct ClientResource : DevObject {
   CMipCubeTexture* texture = nullptr;
   CSurfaceView* view = nullptr;  // Direct3D's states name it by its own handle
   CSurface* locked = nullptr;    // the level that its program reaches now
-  // In a pixel of a linear buffer; 0: it is none. Its program has the pixels one behind the other, while the surface is an
-  // image of 32-bit texels in rows of the driver's choice.
+  // In a pixel of a linear buffer; 0: it is none. Its program has the pixels one behind the other, while the surface is
+  // an image of 32-bit texels in rows of the driver's choice.
   uint32_t linearBits = 0;
 };
-// Each program has surfaces of its own over what all of them draw on. Around its calls they learn, and tell, whether the
-// contents lie in the larger companions.
+// Each program has surfaces of its own over what all of them draw on. Around its calls they learn, and tell, whether
+// the contents lie in the larger companions.
 void ClientTakeContents(CClient* client);
 void ClientPassContents(CClient* client);
 // The pixels of a linear buffer, as its program counts them: slices lie one below the other.
@@ -86,7 +86,7 @@ RECTL ClientBufferArea(const ClientResource* buffer);
 // Null for levels and faces that aren't there.
 CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face);
 
-// ---- Contexts ------------------------------------------------------------------------------------------------------------
+// ---- Contexts -------------------------------------------------------------------------------------------------------
 
 struct ClientDrawable { uint32_t target, depth; };  // handles of resources
 
@@ -128,7 +128,7 @@ void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window);
 // Both Direct3D contexts end.
 void ClientContextClose(CClientContext* context);
 
-// ---- Clients -------------------------------------------------------------------------------------------------------------
+// ---- Clients --------------------------------------------------------------------------------------------------------
 
 template <class T>
 using ClientTable = DevMap<uint32_t, T*>;  // by the handles that the client chooses

@@ -17,8 +17,8 @@ BOOL GetSlot(CClientContext* context, uint32_t lent) {
   return page && page->KeyedSlotAlloc(context, &context->slot);
 }
 
-// Direct3D's contexts take the surfaces of both resources. Those that were there go last: when something is refused, they
-// go on.
+// Direct3D's contexts take the surfaces of both resources. Those that were there go last: when something is refused,
+// they go on.
 BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& request, CSurface* target, CSurface* depth) {
   CClient* client = context->client;
   const ContextRequest wish = {client->record, target, depth, client->profile, kInterface8, kClientOpenGl};

@@ -13,10 +13,12 @@ D3dHeadRecord* HeadRecordOf(const CClient* client) { return client->adapter->dir
 // Direct3D's programs are known by their DirectDraw objects.
 DD_DIRECTDRAW_LOCAL* RecordKey(CClient* client) { return reinterpret_cast<DD_DIRECTDRAW_LOCAL*>(client); }
 
-// ---- Events --------------------------------------------------------------------------------------------------------------
-// The miniport signals one event of each kind: only the first program that wants it, and the last one that goes, are told.
+// ---- Events ---------------------------------------------------------------------------------------------------------
+// The miniport signals one event of each kind: only the first program that wants it, and the last one that goes, are
+// told.
 
-void SetEvent(CClient* client, CClient::Event* event, uint32_t* count, const SizedRequest& request, uint32_t whose, BOOL on) {
+void SetEvent(CClient* client, CClient::Event* event, uint32_t* count, const SizedRequest& request, uint32_t whose,
+              BOOL on) {
   if (event->isRegistered == on) return;
   const uint32_t words[3] = {whose, static_cast<uint32_t>(on), event->user};
   const BOOL isDone = *count != (on ? 0u : 1u) || MiniportRequest(client->pdev->miniport, request, words, nullptr);
@@ -34,10 +36,10 @@ void SetEvents(CClient* client, BOOL on) {
     SetEvent(client, &client->writeEvent, &board->writeEvents, kRequestWriteEvent, 1, on);
 }
 
-// ---- Ends ----------------------------------------------------------------------------------------------------------------
+// ---- Ends -----------------------------------------------------------------------------------------------------------
 
-// What the engine draws with and on. Clients that come back find their shared resources again. Lost ones may have some, too,
-// when they have tried to come back.
+// What the engine draws with and on. Clients that come back find their shared resources again. Lost ones may have some,
+// too, when they have tried to come back.
 void ReleaseMemory(CClient* client, BOOL keepsPixels) {
   ClientLeavePairs(client);
   SetEvents(client, FALSE);
@@ -95,7 +97,7 @@ BOOL DDICALL ClientProcessCleanup(DRIVEROBJ* lifetime) {
   return TRUE;
 }
 
-// ---- Beginnings ----------------------------------------------------------------------------------------------------------
+// ---- Beginnings -----------------------------------------------------------------------------------------------------
 
 BOOL ClientInit(CClient* client, CPdev* pdev, const ClientCreate& request) {
   client->handle = NewClientNumber();
@@ -113,7 +115,8 @@ BOOL ClientInit(CClient* client, CPdev* pdev, const ClientCreate& request) {
   // The process has one view, and gives it back as it was asked for.
   for (const CClient* other : HeadClientsOf(pdev)->clients)
     if (other->process == client->process) client->apertureProcess = other->apertureProcess;
-  if (!ProcessMappingMap(&HeadClientsOf(pdev)->mappings, pdev, &client->aperture, client->apertureProcess)) return FALSE;
+  if (!ProcessMappingMap(&HeadClientsOf(pdev)->mappings, pdev, &client->aperture, client->apertureProcess))
+    return FALSE;
   client->isLost = FALSE;
   SetEvents(client, TRUE);
   return TRUE;

@@ -163,7 +163,8 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
     RECTL part = clip.Part(i);
     if (!RectIntersectWith(&part, area)) continue;
     FillSurface(run.pdev, resource->surface, part, record.fillValue);
-    if (resource->memory->special == kSpecialFront) DdDesktopChanged(run.pdev, OnDesktop(run.pdev, resource, part).area);
+    if (resource->memory->special == kSpecialFront)
+      DdDesktopChanged(run.pdev, OnDesktop(run.pdev, resource, part).area);
   }
 }
 

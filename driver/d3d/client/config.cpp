@@ -70,10 +70,12 @@ uint32_t ClientEscGetConfig(const ClientCall& call, const ClientGetConfig& reque
   const uint64_t memory = uint64_t{pdev->shared->localMemorySize} + pdev->shared->secondMemorySize;
   reply->hasMuchMemory = memory > 0x4000000 && pdev->bitsPerPixel == 32;
   const uint32_t boards = NumberBoards();
-  reply->usesAllBoards = Draws3d(adapter) && (boards == 1 || !setting(Setting::MultiMonitor) || capabilities & kFeatureMultiView);
+  reply->usesAllBoards =
+      Draws3d(adapter) && (boards == 1 || !setting(Setting::MultiMonitor) || capabilities & kFeatureMultiView);
   reply->veryFastDrawPixels = setting(Setting::VeryFastDrawPixels);
   reply->stereo = capabilities & kFeatureStereo ? setting(Setting::StereoDisplay) & 1u << pdev->headIndex : 0;
-  reply->stereoDepth = reply->stereo && AppProfileStereo(profiles, request.process) ? AppProfileStereoZ(profiles, request.process) : 0;
+  reply->stereoDepth =
+      reply->stereo && AppProfileStereo(profiles, request.process) ? AppProfileStereoZ(profiles, request.process) : 0;
   const bool isShownTwice = pdev->transform.active && pdev->transform.flags & kTransformCopy;
   reply->stereoOutput = isShownTwice && setting(Setting::StereoDisplayMode) == 2;
   reply->stereoDisplay = setting(Setting::StereoDisplayMode) == 1;

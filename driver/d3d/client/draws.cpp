@@ -31,7 +31,8 @@ void PutPatternStart(const ClientRun& run) {
 
 namespace {
 
-// After a draw in a window that is seen in one piece, everything is set up for more of its kind, as long as nothing changes.
+// After a draw in a window that is seen in one piece, everything is set up for more of its kind, as long as nothing
+// changes.
 uint32_t PreparedKind(const ClientRun& run, uint32_t kind) {
   const CD3dRenderState* state = run.context->current->state;
   const bool isOnce = run.clip.count == 1 && run.context->drawables.Size() < 2;
@@ -67,7 +68,8 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
       continue;
     }
     VertexInputDescCopy(state, record.input);
-    const VertexSource source = {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
+    const VertexSource source = {
+        .kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
     if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) {
       CtxSetStreamSource(state, 0, source);
       prepared = kClientKinds;
@@ -87,7 +89,7 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
   return status;
 }
 
-// ---- From buffers and streams ------------------------------------------------------------------------------------------
+// ---- From buffers and streams ---------------------------------------------------------------------------------------
 
 namespace {
 
@@ -162,7 +164,8 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
       const uint32_t many = all.Left() / sizeof(ClientRange);
       CD3dRenderState* own = run.State();
       const BOOL isPatterned = own->vertex.clientFlags.lineStipple;
-      if (record.kind != prepared || isPatterned || own->streams.dirty || !VertexPipelineDrawRanges(own->pipeline, records, kWords, many)) {
+      if (record.kind != prepared || isPatterned || own->streams.dirty ||
+          !VertexPipelineDrawRanges(own->pipeline, records, kWords, many)) {
         DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
           if (!D3dPrepareDraw(state, kind, {}, &run.hasDrawn)) return;
           if (isPatterned || !VertexPipelineDrawRanges(state->pipeline, records, kWords, many)) {
@@ -180,7 +183,8 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
       prepared = PreparedKind(run, record.kind);
     } else if (record.source == kRangeOfIndices16 || record.source == kRangeOfIndices32) {
       prepared = kClientKinds;
-      while (ranges.Has(sizeof(ClientRange))) DrawIndexRange(&run, kind, record.source == kRangeOfIndices16 ? 2 : 4, next());
+      while (ranges.Has(sizeof(ClientRange)))
+        DrawIndexRange(&run, kind, record.source == kRangeOfIndices16 ? 2 : 4, next());
     }
     if (record.hasFence && !(buffer && buffer->IsClients())) PutDrawFence(run, record.fence);
   }
@@ -202,14 +206,15 @@ uint32_t PacketIndexedDraws(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- What clients have written for the engine --------------------------------------------------------------------------
+// ---- What clients have written for the engine -----------------------------------------------------------------------
 
 namespace {
 
 constexpr uint32_t kTailBytes = 16;
 
 // `prepared` is the kind that needs no setting up, as the packet's last record had it.
-void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint32_t end, BOOL hasTail, uint32_t* prepared) {
+void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint32_t end, BOOL hasTail,
+              uint32_t* prepared) {
   const CClientBuffer* buffer = run->context->vertexBuffer;
   if (kind >= kClientKinds || end <= start || (start | end) & 3 || !buffer->Holds(start, end - start)) return;
   if (hasTail && end - start < kTailBytes) return;
@@ -257,7 +262,12 @@ void RunOwnRange(ClientRun* run, uint32_t kind, uint32_t start, uint32_t end) {
       // Loops are closed by the driver.
       if (kKinds[kind] == kLineLoop && form == kIndices) continue;
       const uint32_t stride = form == kShortIndices ? 2 : 4;
-      DrawIndices(run, kKinds[kind], {.kind = kSourceCall, .address = reinterpret_cast<uint32_t>(data.Position()), .stride = stride, .size = words * 4}, count);
+      DrawIndices(run, kKinds[kind],
+                  {.kind = kSourceCall,
+                   .address = reinterpret_cast<uint32_t>(data.Position()),
+                   .stride = stride,
+                   .size = words * 4},
+                  count);
       continue;
     }
     for (; data.Has(8);) {
@@ -320,7 +330,8 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
     }
     const uint32_t end = isFirst ? record.end : record.otherEnd;
     uint32_t prepared = kClientKinds;  // its vertices lie elsewhere than those of the record before
-    RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1, &prepared);
+    RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1,
+             &prepared);
   }
   ForgetStreams(run);
   return kClientDone;

@@ -20,7 +20,8 @@ inline void StartPattern(const ClientRun& run) {
 
 enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
 
-// A buffer may have the depths of one before it, where the same draw has left its own: what is equal is seen there, too.
+// A buffer may have the depths of one before it, where the same draw has left its own: what is equal is seen there,
+// too.
 inline uint32_t DepthTest(const CD3dRenderState* state, const DevVector<ClientDrawable>& drawables, uint32_t pass) {
   const uint32_t function = state->depth.function;
   uint32_t first = 0;

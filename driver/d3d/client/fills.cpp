@@ -1,4 +1,5 @@
-// The engine computes buffers of OpenGL programs: a rectangle over all of one, made of those that the texture units read.
+// The engine computes buffers of OpenGL programs: a rectangle over all of one, made of those that the texture units
+// read.
 #include <algorithm>
 
 #include "driver/d3d/client/commands.h"
@@ -24,11 +25,15 @@ uint32_t* PutCorners(uint32_t* at, uint32_t index, const Attribute (&corners)[3]
 // A part of so many texels; units see all of what they read there. Half a texel more, and also filters find whole ones.
 void PutRectangle(CPrimaryDmaBuffer* ring, uint32_t width, uint32_t rows, const SIZEL& all) {
   constexpr uint32_t kOne = kFloatOne, kCornerWords = 15;
-  const auto place = [](uint32_t texel, LONG count) { return FloatWord((static_cast<float>(texel) + 0.5f) / static_cast<float>(count)); };
-  const uint32_t left = place(0, all.cx), right = place(width, all.cx), top = place(0, all.cy), bottom = place(rows, all.cy);
+  const auto place = [](uint32_t texel, LONG count) {
+    return FloatWord((static_cast<float>(texel) + 0.5f) / static_cast<float>(count));
+  };
+  const uint32_t left = place(0, all.cx), right = place(width, all.cx), top = place(0, all.cy),
+                 bottom = place(rows, all.cy);
   constexpr Attribute kWhite = {kOne, kOne, kOne, kOne};
   uint32_t* at = ring->Reserve((kStages + 3) * kCornerWords);
-  for (uint32_t k = 0; k < kStages; ++k) at = PutCorners(at, kPktVertexTexture + k, {{0, 0, top, left}, {0, 0, top, right}, {0, 0, bottom, left}});
+  for (uint32_t k = 0; k < kStages; ++k)
+    at = PutCorners(at, kPktVertexTexture + k, {{0, 0, top, left}, {0, 0, top, right}, {0, 0, bottom, left}});
   at = PutCorners(at, kPktVertexColour, {kWhite, kWhite, kWhite});
   at = PutCorners(at, kPktVertexColour + 1, {});
   PutCorners(at, kPktVertexX, {{kOne, 0, 0, 0}, {kOne, 0, 0, FloatBits(width)}, {kOne, 0, FloatBits(rows), 0}});
@@ -123,7 +128,8 @@ uint32_t PacketFills(ClientRun& run, uint32_t count) {
     // Units may read what was drawn before.
     if (run.hasDrawn) FinishClientDraws(&run);
     const ClientResource* resource = ClientFind(context->client->resources, record.resource);
-    if (const CSurface* surface = resource ? ClientLevelSurface(resource, record.level, record.face) : nullptr) Fill(&run, surface);
+    if (const CSurface* surface = resource ? ClientLevelSurface(resource, record.level, record.face) : nullptr)
+      Fill(&run, surface);
   }
   D3dSetDepthTarget(state, depth.handle);
   return kClientDone;

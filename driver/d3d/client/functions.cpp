@@ -122,7 +122,8 @@ uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
   const BOOL sharesContents = row.need == kWorkingClient && HeadClientsOf(pdev)->hasCompanions;
   if (sharesContents) ClientTakeContents(call.client);
   // In stereo they draw for each eye themselves. What the others show is for both.
-  const bool drawsInStereo = pdev->transform.flags & kTransformCopy && call.client && call.client->pairUses[kPairOfDesktop];
+  const bool drawsInStereo =
+      pdev->transform.flags & kTransformCopy && call.client && call.client->pairUses[kPairOfDesktop];
   if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = FALSE;
   const uint32_t status = row.serve(call, request, reply);
   if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = TRUE;
@@ -175,7 +176,7 @@ uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* inpu
   return !status ? 1 : status == kClientUnknownFunction ? 0 : 0xFFFFFFFF;
 }
 
-// ---- Questions -----------------------------------------------------------------------------------------------------------
+// ---- Questions ------------------------------------------------------------------------------------------------------
 
 uint32_t ClientEscQueryState(const ClientCall& call, const ClientQueryState&, ClientStateReply* reply) {
   reply->deviceEnabled = call.pdev->enabled;
@@ -185,7 +186,8 @@ uint32_t ClientEscQueryState(const ClientCall& call, const ClientQueryState&, Cl
 
 uint32_t ClientEscEventSource256(const ClientCall& call, const ClientEventSource256&, ClientReply*) {
   const uint32_t words[9] = {256, HeadIndexToCode(call.pdev->headIndex)};
-  return MiniportRequest(call.pdev->miniport, kRequestEventSource, words, nullptr) ? kClientDone : kClientSource256Refused;
+  return MiniportRequest(call.pdev->miniport, kRequestEventSource, words, nullptr) ? kClientDone
+                                                                                   : kClientSource256Refused;
 }
 
 uint32_t ClientEscWaitIdle(const ClientCall& call, const ClientWaitIdle&, ClientReply*) {

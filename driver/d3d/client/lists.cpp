@@ -15,7 +15,8 @@ BOOL FindBuffer(const CClient* client, const ClientCreateList& request, uint64_t
   const CClientBuffer* buffer = ClientFind(client->buffers, request.buffer);
   list->isInBuffer = TRUE;
   list->buffer = buffer;
-  return buffer && buffer->kind == kBufferInVideoMemory && buffer->Memory() && bytes + request.records * kDrawBytes <= buffer->size;
+  return buffer && buffer->kind == kBufferInVideoMemory && buffer->Memory() &&
+         bytes + request.records * kDrawBytes <= buffer->size;
 }
 
 BOOL PrimListBuild(const ClientCall& call, const ClientCreateList& request, CPrimList* list) {
@@ -40,7 +41,8 @@ BOOL PrimListBuild(const ClientCall& call, const ClientCreateList& request, CPri
   const uint64_t indexBytes = request.indexAddress ? allIndices * 4 : 0;
   if (vertexBytes + indexBytes > 0x7FFFFFFF) return FALSE;
   if (request.buffer && !FindBuffer(call.client, request, vertexBytes + indexBytes, list)) return FALSE;
-  const uint32_t offset = request.buffer ? 0 : static_cast<uint32_t>(vertexBytes), size = offset + static_cast<uint32_t>(indexBytes);
+  const uint32_t offset = request.buffer ? 0 : static_cast<uint32_t>(vertexBytes),
+                 size = offset + static_cast<uint32_t>(indexBytes);
   if (!StreamBufferCreate(call.pdev, &list->stream, size ? size : 4)) return FALSE;
   list->stride = request.stride;
   list->isIndexed = indexBytes != 0;
@@ -108,7 +110,8 @@ uint32_t PacketLists(ClientRun& run, uint32_t count) {
     if (!run.reader.Has(uint64_t{record.words} * 4)) return kClientUnknownPacket;
     const CommandReader data = run.reader.Take(record.words * 4);
     const CPrimList* list = ClientFind(run.context->client->lists, record.list);
-    const bool hasVertices = list && list->stream.view && (!list->isInBuffer || (list->buffer && list->buffer->Memory()));
+    const bool hasVertices =
+        list && list->stream.view && (!list->isInBuffer || (list->buffer && list->buffer->Memory()));
     if (hasVertices && record.words <= kMostWords) PrimListReplay(&run, *list, data);
   }
   return kClientDone;

@@ -5,18 +5,23 @@
 
 namespace {
 
-enum MirrorFlags : uint32_t { kPlacementMode = 3, kNamesScreen = 1u << 2, kIgnoresPace = 1u << 3 };  // ClientMirror::flags
+enum MirrorFlags : uint32_t {
+  kPlacementMode = 3,
+  kNamesScreen = 1u << 2,
+  kIgnoresPace = 1u << 3
+};  // ClientMirror::flags
 
 // What lies beside the film stays black.
 MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& source, const RECTL& area) {
-  constexpr MirrorPlacement kPlacements[] = {MirrorPlacement::KeepAspect, MirrorPlacement::Fill, MirrorPlacement::Native,
-                                             MirrorPlacement::KeepAspect};
+  constexpr MirrorPlacement kPlacements[] = {MirrorPlacement::KeepAspect, MirrorPlacement::Fill,
+                                             MirrorPlacement::Native, MirrorPlacement::KeepAspect};
   constexpr uint32_t kNamesAspect = 3;
   const uint32_t mode = mirror.flags & kPlacementMode;
   MirrorPicture picture = {.film = film, .source = source};
   picture.whole = area;
   picture.placement = kPlacements[mode];
-  picture.aspect = mode == kNamesAspect ? mirror.aspect : static_cast<float>(RectWidth(area)) / static_cast<float>(RectHeight(area));
+  picture.aspect =
+      mode == kNamesAspect ? mirror.aspect : static_cast<float>(RectWidth(area)) / static_cast<float>(RectHeight(area));
   if (mirror.flags & kNamesScreen) picture.outputAspect = mirror.screenAspect;
   picture.pace.isIgnored = (mirror.flags & kIgnoresPace) != 0;
   return picture;

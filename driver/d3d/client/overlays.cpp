@@ -8,10 +8,12 @@
 BOOL ClientShowFilm(CPdev* pdev, CSurface* film) {
   if (!film->format->records[kUsageOverlay]) return FALSE;
   // The unit shows pixels as they lie there, and in colours.
-  constexpr uint32_t kOthers = kTransformTurns | kTransformMirrored | kTransformFlipX | kTransformFlipY | kTransformGrey;
+  constexpr uint32_t kOthers =
+      kTransformTurns | kTransformMirrored | kTransformFlipX | kTransformFlipY | kTransformGrey;
   if (pdev->transform.ShowsOther() && pdev->transform.flags & kOthers) return FALSE;
   // Films begin a row lower than the desktop. So does the screen, while its last row tells glasses which eye it is for.
-  const LONG mark = HeadClientsOf(pdev)->pairs[kPairOfDesktop].isActive && SettingValue(pdev, Setting::StereoDisplayMode) == 1;
+  const LONG mark =
+      HeadClientsOf(pdev)->pairs[kPairOfDesktop].isActive && SettingValue(pdev, Setting::StereoDisplayMode) == 1;
   const SIZEL desktop = DdDesktopSize(pdev);
   const SIZEL drawn = ClientsDrawOnPicture(pdev) ? SIZEL{pdev->width, pdev->height} : desktop;
   return HeadOverlayCover(pdev, film, {0, 1 + mark, drawn.cx, drawn.cy + 1}, {0, 0, desktop.cx, desktop.cy - mark});

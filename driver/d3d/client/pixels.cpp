@@ -17,7 +17,8 @@
 
 namespace {
 
-// Pixels as their program counts them. Those of a linear buffer lie one behind the other, whatever the engine takes them for.
+// Pixels as their program counts them. Those of a linear buffer lie one behind the other, whatever the engine takes
+// them for.
 struct Pixels {
   Pixels(const ClientResource* resource, CSurface* surface)
       : surface(surface),
@@ -54,7 +55,8 @@ class CPixelBlock {
       if (at <= 0 || at > 0xFFFFFFFF) return FALSE;
       void* client = reinterpret_cast<void*>(static_cast<uint32_t>(at));
       uint8_t* own = pixels_ + y * rowBytes_;
-      if (!(isToClient ? KernelCopyToUser(client, own, rowBytes_) : KernelCopyFromUser(own, client, rowBytes_))) return FALSE;
+      if (!(isToClient ? KernelCopyToUser(client, own, rowBytes_) : KernelCopyFromUser(own, client, rowBytes_)))
+        return FALSE;
     }
     return TRUE;
   }
@@ -157,8 +159,10 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
     if (copy.isClipped) clip = seen;
   }
   constexpr uint32_t kLongestRow = 1 << 28;  // all addresses can be counted then
-  const int64_t width = int64_t{copy.bitmap.right} - copy.bitmap.left, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
-  if (copy.sizeCode > 2 || 8u << copy.sizeCode != image.bits || width <= 0 || height <= 0 || width > copy.rowLength || copy.rowLength > kLongestRow)
+  const int64_t width = int64_t{copy.bitmap.right} - copy.bitmap.left,
+                height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
+  if (copy.sizeCode > 2 || 8u << copy.sizeCode != image.bits || width <= 0 || height <= 0 || width > copy.rowLength ||
+      copy.rowLength > kLongestRow)
     return kClientCopyWrongBitmap;
   // The bitmap may have less.
   RECTL inside = copy.area;
@@ -237,7 +241,7 @@ uint32_t ClientEscReadPixels(const ClientCall& call, const ClientReadPixels& req
   return kClientDone;
 }
 
-// ---- Textures ----------------------------------------------------------------------------------------------------------
+// ---- Textures -------------------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -80,13 +80,15 @@ struct Frame {
   // Away from the plain case, which is the frequent one.
   [[gnu::noinline]] void DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
   void DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
-  [[gnu::always_inline]] void Put(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
+  [[gnu::always_inline]] void Put(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
+                                  bool isPlain) const {
     const POINTL distance = {source.left - destination.left, source.top - destination.top};
     if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts.begin(), parts.Size(), distance))
       DrawParts(parts, source, destination);
   }
   // The desktop has a pointer on it, or somebody follows what it shows.
-  [[gnu::noinline]] void PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const;
+  [[gnu::noinline]] void PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
+                                      bool isPlain) const;
 };
 
 BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const {
@@ -96,7 +98,9 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const
     // The engine can't read again where it has just drawn.
     const bool isAhead = RectWidth(place) == RectWidth(seen) && RectHeight(place) == RectHeight(seen) &&
                          (seen.top > place.top || (seen.top == place.top && seen.left >= place.left));
-    if ((from->memory == to->memory && RectNotEqual(place, seen)) || (second && second->memory == to->memory && !isAhead)) return FALSE;
+    if ((from->memory == to->memory && RectNotEqual(place, seen)) ||
+        (second && second->memory == to->memory && !isAhead))
+      return FALSE;
     for (const ClientResource* each : {to, from, second})
       if (each && each->surface->shadowPair.current) SupersampleResolve(each->surface);
     CScaledStageProgram program;
@@ -159,9 +163,11 @@ void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, 
     if (RectlIntersect(each, place, &part)) Draw(part, place, seen);
 }
 
-void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
+void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
+                         bool isPlain) const {
   const DesktopPart target = OnDesktop(pdev, to, destination);
-  const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area, from ? &source : nullptr);
+  const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area,
+                             from ? &source : nullptr);
   Put(parts, source, destination, isPlain);
   if (to->memory->special == kSpecialFront)
     for (const RECTL& part : parts) DdDesktopChanged(pdev, OnDesktop(pdev, to, part).area);
@@ -174,7 +180,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   RECTL reach = WholeOf(to->surface);
   const LONG x = source.left - destination.left, y = source.top - destination.top;
   const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
-  const bool isScaled = !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
+  const bool isScaled =
+      !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
   if (!RectlIntersect(destination, reach, &reach)) return;
   // What has a counterpart.
   if (!isFill && !isScaled &&
@@ -201,13 +208,16 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
-  if (pdev->context2d.flags & kPointerDrawn || DdHasFollowers(pdev)) [[unlikely]] return PutOnDesktop(*parts, source, destination, isPlain);
+  if (pdev->context2d.flags & kPointerDrawn || DdHasFollowers(pdev)) [[unlikely]]
+    return PutOnDesktop(*parts, source, destination, isPlain);
   Put(*parts, source, destination, isPlain);
 }
 
-// ---- Several windows ---------------------------------------------------------------------------------------------------
+// ---- Several windows ------------------------------------------------------------------------------------------------
 
-bool Overlap(const RECTL& a, const RECTL& b) { return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom; }
+bool Overlap(const RECTL& a, const RECTL& b) {
+  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+}
 
 // Nothing is copied twice.
 void Join(DevVector<RECTL>* parts) {
@@ -239,12 +249,14 @@ void Join(DevVector<RECTL>* parts) {
 }
 
 // What is seen of all windows that the program names. FALSE: its list can't be read.
-BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientResource* target, DevVector<RECTL>* parts) {
+BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientResource* target,
+             DevVector<RECTL>* parts) {
   constexpr uint32_t kMostWindows = 1024, kMostParts = 1024;
   const uint32_t count = request.window;
   if (count > kMostWindows) return FALSE;
   auto* windows = reinterpret_cast<uint32_t*>(call.pdev->adapter->clients->packets.Get(count * 4));
-  if (!windows || (count && !KernelCopyFromUser(windows, reinterpret_cast<const void*>(request.windows), count * 4))) return FALSE;
+  if (!windows || (count && !KernelCopyFromUser(windows, reinterpret_cast<const void*>(request.windows), count * 4)))
+    return FALSE;
   parts->RemoveAll();
   for (uint32_t i = 0; i < count; ++i) {
     WindowClip clip;
@@ -267,14 +279,16 @@ uint32_t ClientEscPresent(const ClientCall& call, const ClientPresent& request, 
   if (request.flags & kPresentTwoSources && !second) return kClientNoSecondSource;
   if (second && !second->IsTarget()) return kClientSecondSourceIsNoTarget;
   const HeadClients* head = HeadClientsOf(call.pdev);
-  const ClientResource* destination = request.destination ? ClientFind(resources, request.destination) : ClientPairedResource(head, source);
+  const ClientResource* destination =
+      request.destination ? ClientFind(resources, request.destination) : ClientPairedResource(head, source);
   if (!destination) return request.destination ? kClientNoDestination : kClientNoPair;
   if (!destination->IsTarget()) return kClientDestinationIsNoTarget;
   const ClientResource* from = request.flags & kPresentFromDestination ? destination : source;
   if (!(request.flags & (kPresentPlain | kPresentFromDestination | kPresentTwoSources))) return kClientDone;
 
   BoardClients* board = call.pdev->adapter->clients;
-  Frame frame = {call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
+  Frame frame = {
+      call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
   if (request.flags & kPresentManyWindows) {
     if (!Collect(call, request, destination, &board->windowParts)) return kClientDone;
     Join(&board->windowParts);

@@ -23,7 +23,7 @@
 
 namespace {
 
-// ---- What a description asks for -----------------------------------------------------------------------------------------
+// ---- What a description asks for ------------------------------------------------------------------------------------
 
 // Kinds of resources, by the flags of their descriptions.
 constexpr uint32_t kShownInTurns = kResourceFront | kResourceSecondEye;
@@ -48,7 +48,8 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
   if (wanted.flags & kDrawnOn) return kColumnTarget;
   if (!IsTexture(wanted)) return kColumnPlain;
   constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
-  if (!SettingValue(pdev, Setting::UseTextiled) || SettingValue(pdev, Setting::DebugPatches) & kNoTiles) return kColumnTexture;
+  if (!SettingValue(pdev, Setting::UseTextiled) || SettingValue(pdev, Setting::DebugPatches) & kNoTiles)
+    return kColumnTexture;
   switch (format.id) {
     case Format::A8:
     case Format::UYVY:
@@ -66,8 +67,8 @@ bool EngineReads(const ClientResourceDescription& wanted, const CSurfaceRequest&
   return !IsTexture(wanted) || (request.width <= kTextureReach && request.height <= kTextureReach);
 }
 
-// Pixels without gaps. The engine reads and draws them as an image, whose rows follow one another without gaps, too: buffers
-// of one size have the same, whatever their pixels are. FALSE: nobody has so much memory.
+// Pixels without gaps. The engine reads and draws them as an image, whose rows follow one another without gaps, too:
+// buffers of one size have the same, whatever their pixels are. FALSE: nobody has so much memory.
 BOOL DescribeLinear(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
   const uint64_t texels = uint64_t{request->width} * request->height * request->depth;
   const uint64_t bytes = texels * request->format->bitsPerPixel / 8;
@@ -102,7 +103,7 @@ BOOL TexDescToRequest(const CPdev* pdev, const ClientResourceDescription& wanted
   return request->width != 0;
 }
 
-// ---- Memory --------------------------------------------------------------------------------------------------------------
+// ---- Memory ---------------------------------------------------------------------------------------------------------
 
 struct Image { CSurface* surface; CMipCubeTexture* texture; };
 
@@ -247,7 +248,7 @@ void Drop(ClientMemory* memory) {
   if (!memory->uses) delete memory;
 }
 
-// ---- Making a resource ---------------------------------------------------------------------------------------------------
+// ---- Making a resource ----------------------------------------------------------------------------------------------
 
 // In memory that somebody has already.
 BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CSurfaceRequest& request) {
@@ -298,7 +299,8 @@ BOOL ClientSurfaceFactory(CPdev* pdev, ClientResource* resource, uint32_t identi
     resource->texture = memory->texture = image.texture;
     isDone = image.surface != nullptr;
     for (const FormatUsage usage : {kUsageTexture, kUsageTextureFirst})
-      if (isDone && isLinear && request.height > kTextureReach) LayoutSetHeightDepth(&image.surface->layouts[usage], kTextureReach, 1);
+      if (isDone && isLinear && request.height > kTextureReach)
+        LayoutSetHeightDepth(&image.surface->layouts[usage], kTextureReach, 1);
   }
   if (isDone) {
     if (isLinear) resource->linearBits = FindFormatForIcd(pdev->adapter->formats, wanted.format)->bitsPerPixel;
@@ -332,7 +334,7 @@ ClientResource* ClientResourceCreate(CPdev* pdev, CClient* client, uint32_t hand
   return nullptr;
 }
 
-// ---- Pixels that outlive a change of the mode ----------------------------------------------------------------------------
+// ---- Pixels that outlive a change of the mode -----------------------------------------------------------------------
 
 uint32_t BorderOf(const CSurface& surface) { return surface.surfaceFlags & kSurfaceHasBorder ? 2 : 0; }
 
@@ -428,7 +430,8 @@ ClientResource::~ClientResource() {
   for (const auto& [name, context] : client->contexts) {
     if (context->target == this) context->target = nullptr;
     for (uint32_t i = context->drawables.Size(); i-- > 0;)
-      if (context->drawables[i].target == handle || context->drawables[i].depth == handle) context->drawables.RemoveAt(i);
+      if (context->drawables[i].target == handle || context->drawables[i].depth == handle)
+        context->drawables.RemoveAt(i);
   }
   ClientForgetShown(this);
   ClientLeaveFilm(this);
@@ -534,7 +537,7 @@ void ClientForgetBackups(CClient* client) {
   client->savedPixels.Clear();
 }
 
-// ---- Requests ------------------------------------------------------------------------------------------------------------
+// ---- Requests -------------------------------------------------------------------------------------------------------
 
 uint32_t ClientEscCreateResource(const ClientCall& call, const ClientCreateResource& request,
                                  ClientCreateResourceReply* reply) {
@@ -550,7 +553,8 @@ uint32_t ClientEscCreateResource(const ClientCall& call, const ClientCreateResou
     client->savedPixels.Erase(request.resource);
   }
   const MemoryKind kind = resource->surface->placedKind;
-  const bool isDisplayable = kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands;
+  const bool isDisplayable =
+      kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands;
   reply->isDisplayable = (reply->isDisplayable & ~0xFFu) | isDisplayable;
   reply->identity = resource->memory->identity;
   return kClientDone;
@@ -585,7 +589,8 @@ CClient* FindCreator(const CPdev* pdev, uint32_t identity) {
       if (number == identity && (!found || creator == client->handle)) found = client;
     };
     for (const auto& [handle, backup] : client->backups) look(backup->identity, backup->creator);
-    for (const auto& [handle, resource] : client->resources) look(resource->memory->identity, resource->memory->creator);
+    for (const auto& [handle, resource] : client->resources)
+      look(resource->memory->identity, resource->memory->creator);
   }
   return found;
 }
@@ -606,7 +611,8 @@ uint32_t ClientEscResourceList(const ClientCall& call, const ClientResourceList&
     ResourceBackup* backup = ClientFind(creator->backups, request.key);
     if (!backup) return kClientListNoEntry;
     if (creator == call.client) return kClientDone;
-    if (!IsHandleFree(call.client, request.key) || !call.client->backups.Set(request.key, backup)) return kClientListNoEntry;
+    if (!IsHandleFree(call.client, request.key) || !call.client->backups.Set(request.key, backup))
+      return kClientListNoEntry;
     creator->backups.Erase(request.key);
     return kClientDone;
   }
@@ -663,7 +669,8 @@ uint32_t ClientEscUnlockResource(const ClientCall& call, const ClientUnlockResou
   if (!resource || !resource->locked) return kClientDone;
   DdEndLocks(call.pdev, nullptr, resource->locked);
   resource->locked = nullptr;
-  if (resource->memory->special == kSpecialFront) DdDesktopChanged(call.pdev, {0, 0, call.pdev->width, call.pdev->height});
+  if (resource->memory->special == kSpecialFront)
+    DdDesktopChanged(call.pdev, {0, 0, call.pdev->width, call.pdev->height});
   return kClientDone;
 }
 
@@ -685,7 +692,8 @@ uint32_t ClientEscFlipResource(const ClientCall& call, const ClientFlipResource&
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientFlipNoSurface;
   CSurface* surface = resource->surface;
-  if (resource->linearBits || !DdFitsScreen(call.pdev, surface) || !IsShownAsItLies(*surface->format)) return kClientFlipRefused;
+  if (resource->linearBits || !DdFitsScreen(call.pdev, surface) || !IsShownAsItLies(*surface->format))
+    return kClientFlipRefused;
   ScreenFlip flip = {.surface = surface};
   if (request.interval == 0) {
     flip.flags = ScreenFlip::Immediate;

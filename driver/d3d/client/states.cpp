@@ -33,9 +33,15 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
   ColourOutputState& colour = state->colour;
   const bool isOn = value != 0;
   switch (which) {
-    case kStateOneColour: SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting); break;
-    case kStateTwoSided: SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting); break;
-    case kStateBackFaces: SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting); break;
+    case kStateOneColour:
+      SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting);
+      break;
+    case kStateTwoSided:
+      SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting);
+      break;
+    case kStateBackFaces:
+      SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting);
+      break;
     case kStateLinePattern:
       SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPattern);
       state->pixel.dirty |= kPixelPattern;
@@ -61,8 +67,12 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
       state->pixel.dirty |= kPixelPattern;
       vertex.clientFlags.shaderByHandle = isOn;
       break;
-    case kStateSlopeBias: Set(&vertex.slopeBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
-    case kStateDepthBias: Set(&vertex.depthBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
+    case kStateSlopeBias:
+      Set(&vertex.slopeBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias);
+      break;
+    case kStateDepthBias:
+      Set(&vertex.depthBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias);
+      break;
     case kStatePointOffset:
     case kStateEdgeOffset:
     case kStateSolidOffset:
@@ -91,17 +101,19 @@ void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, ui
       break;
     }
     default:
-      if (which - kSamplerDepthCompare < 4) Set(&stage.depthCompare[which - kSamplerDepthCompare], value, &dirty, kStageAuxiliary | kStageCoordinates);
+      if (which - kSamplerDepthCompare < 4)
+        Set(&stage.depthCompare[which - kSamplerDepthCompare], value, &dirty, kStageAuxiliary | kStageCoordinates);
       if (which - kSamplerGenerated >= 5) break;
       const uint32_t shift = 4 * (which - kSamplerGenerated);
-      Set(&stage.coordinateSources, (stage.coordinateSources & ~(15u << shift)) | (value & 15) << shift, &dirty, kStageCoordinates);
+      Set(&stage.coordinateSources, (stage.coordinateSources & ~(15u << shift)) | (value & 15) << shift, &dirty,
+          kStageCoordinates);
   }
   if (dirty & kStageLevels) stage.limitsLevels = TRUE;
   if (dirty) D3dMarkStage(state, number, dirty);
 }
 
-// Surfaces that all programs draw on may have their contents in a larger companion. With a texture of some depths nothing at
-// all would be drawn.
+// Surfaces that all programs draw on may have their contents in a larger companion. With a texture of some depths
+// nothing at all would be drawn.
 bool IsReadable(const ClientResource& resource) {
   const CSurface* surface = resource.surface;
   return resource.view && resource.memory->special == kNotSpecial && surface->format->records[kUsageTexture] &&
@@ -165,7 +177,7 @@ uint32_t PacketVertexInput(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- Rectangles, in the window -----------------------------------------------------------------------------------------
+// ---- Rectangles, in the window --------------------------------------------------------------------------------------
 
 static uint32_t SetRectangles(ClientRun& run, uint32_t count, void (*set)(CD3dRenderState*, const ContextRect&)) {
   for (BOOL isFirst = TRUE; count; --count, isFirst = FALSE) {
@@ -198,7 +210,7 @@ uint32_t PacketDepthScale(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- Vertices ----------------------------------------------------------------------------------------------------------
+// ---- Vertices -------------------------------------------------------------------------------------------------------
 
 uint32_t PacketTransforms(ClientRun& run, uint32_t count) {
   for (; count; --count) {
@@ -240,7 +252,8 @@ uint32_t D3dSetClientColorMaterial(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<ClientColourMaterial>();
     const auto source = [&](uint32_t face, uint32_t colour) -> uint32_t {
-      const bool isBoth = record.colour == kColourAmbientAndDiffuse && (colour == kColourAmbient || colour == kColourDiffuse);
+      const bool isBoth =
+          record.colour == kColourAmbientAndDiffuse && (colour == kColourAmbient || colour == kColourDiffuse);
       return record.face & face && (record.colour == colour || isBoth);
     };
     D3dSetRenderState(state, D3DRS_COLORVERTEX, record.face != 0);
@@ -269,7 +282,7 @@ uint32_t D3dSetClientBlendColor(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- As Direct3D's commands have them ----------------------------------------------------------------------------------
+// ---- As Direct3D's commands have them -------------------------------------------------------------------------------
 
 namespace {
 
@@ -286,7 +299,9 @@ uint32_t RunCommand(ClientRun& run, uint32_t count, CommandHandler command) {
 
 uint32_t PacketClipPlanes(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdSetClipPlane); }
 uint32_t PacketDeleteShader(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdDeleteVertexShader); }
-uint32_t PacketSetShader(ClientRun& run, uint32_t count) { return RunCommand(run, std::min(count, 1u), CmdSetVertexShader); }
+uint32_t PacketSetShader(ClientRun& run, uint32_t count) {
+  return RunCommand(run, std::min(count, 1u), CmdSetVertexShader);
+}
 uint32_t PacketConstants(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdSetVertexShaderConst); }
 
 // The declaration comes anew; the program stays.
@@ -306,7 +321,7 @@ uint32_t PacketBindShader(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- Pixel programs ----------------------------------------------------------------------------------------------------
+// ---- Pixel programs -------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -383,7 +398,7 @@ uint32_t PacketColourKeys(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-// ---- The context, and its streams --------------------------------------------------------------------------------------
+// ---- The context, and its streams -----------------------------------------------------------------------------------
 
 uint32_t PacketSelectContext(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;

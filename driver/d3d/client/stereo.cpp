@@ -19,8 +19,11 @@ constexpr uint32_t kSources[kEyePairs] = {64, 128};  // as the miniport calls th
 BOOL TellBoard(CPdev* pdev, EyePairKind kind, BOOL on) {
   const EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
   const auto address = [&](uint32_t eye) { return on && pair.eyes[eye] ? pair.eyes[eye]->placementWord : 0; };
-  uint32_t request[9] = {kSources[kind], HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(on), address(0), address(1)};
-  const auto shows = [pdev](uint32_t type) { return DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, type) != FALSE; };
+  uint32_t request[9] = {kSources[kind], HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(on), address(0),
+                         address(1)};
+  const auto shows = [pdev](uint32_t type) {
+    return DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, type) != FALSE;
+  };
   if (kind == kPairOfFilms) {
     request[8] = shows(kConfigWide);
   } else {
@@ -40,7 +43,8 @@ BOOL SetActive(CPdev* pdev, EyePairKind kind, BOOL on) {
   head->pairs[kind].isActive = on && isDone;
   // The screen has another first row.
   const ClientMemory* film = head->special[kSpecialFilm];
-  if (film && kind == kPairOfDesktop && SettingValue(pdev, Setting::StereoDisplayMode) == 1) ClientShowFilm(pdev, film->surface);
+  if (film && kind == kPairOfDesktop && SettingValue(pdev, Setting::StereoDisplayMode) == 1)
+    ClientShowFilm(pdev, film->surface);
   return isDone;
 }
 
@@ -52,7 +56,8 @@ void StopSharing(CPdev* pdev) {
 // The desktop's picture is for both eyes.
 BOOL ShareDesktop(CPdev* pdev) {
   const ClientMemory* second = HeadClientsOf(pdev)->special[kSpecialSecondEye];
-  if (!second || !second->surface || !DualSurfaceStart(pdev, second->surface, second->surface->layouts[kUsageEngine2d])) return FALSE;
+  if (!second || !second->surface || !DualSurfaceStart(pdev, second->surface, second->surface->layouts[kUsageEngine2d]))
+    return FALSE;
   if (pdev->transform.flags & kTransformCopy) HandlerTableCopyDesktop(&pdev->aggregate->operations, TRUE);
   return TRUE;
 }
@@ -63,7 +68,8 @@ void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
   if (!surface->block || surface->layout.Height() <= static_cast<uint32_t>(row)) return;
   C2dOperation operation(pdev);
   if (operation.IsDisabled()) return;
-  EmitFill(surface, {0, row, end, row + 1}, kMixCopy, WidenPixel(surface->format, surface->format == BMF_32BPP ? 0xFF : 0x1F), false);
+  EmitFill(surface, {0, row, end, row + 1}, kMixCopy,
+           WidenPixel(surface->format, surface->format == BMF_32BPP ? 0xFF : 0x1F), false);
   EmitFill(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
 }
 
@@ -113,7 +119,8 @@ void ClientLeavePairs(CClient* client) {
 
 void ClientForgetShown(const ClientResource* resource) {
   for (EyePair& pair : resource->client->adapter->clients->heads[resource->client->head].pairs)
-    if (const EyePair::Shown* shown = pair.shown.Find(resource->client->handle); shown && shown->resource == resource->handle)
+    if (const EyePair::Shown* shown = pair.shown.Find(resource->client->handle);
+        shown && shown->resource == resource->handle)
       pair.shown.Erase(resource->client->handle);
 }
 

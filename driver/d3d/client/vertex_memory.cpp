@@ -30,7 +30,7 @@ BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, Cl
 
 }  // namespace
 
-// ---- Completion slots ----------------------------------------------------------------------------------------------------
+// ---- Completion slots -----------------------------------------------------------------------------------------------
 
 CCompletionPage* CCompletionPage::KeyedPagesAlloc(const CClient* client) {
   CPdev* pdev = client->pdev;
@@ -97,14 +97,15 @@ BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes) {
   return client->completionPage && client->completionPage->Holds(deviceAddress, bytes);
 }
 
-// ---- Buffers -------------------------------------------------------------------------------------------------------------
+// ---- Buffers --------------------------------------------------------------------------------------------------------
 
 namespace {
 
 // Pages that the engine reads while the client writes them.
 BOOL GetPages(CPdev* pdev, CClientBuffer* buffer) {
   ChunkRequest request;
-  PlacementListAdd(&request.placements, buffer->kind == kBufferInVideoMemory ? MemoryKind::NonLocal : MemoryKind::Bus, buffer->size);
+  PlacementListAdd(&request.placements, buffer->kind == kBufferInVideoMemory ? MemoryKind::NonLocal : MemoryKind::Bus,
+                   buffer->size);
   buffer->chunk = CmdChunkCreate(pdev->adapter, pdev->headIndex, request);
   if (!buffer->chunk || !buffer->chunk->permanentlyMapped) return FALSE;
   buffer->process = CurrentProcess();
@@ -214,7 +215,8 @@ void ClientEndLoans(CClient* client, const void* lender) {
 uint32_t ClientEscCreateBuffer(const ClientCall& call, const ClientCreateBuffer& request,
                                ClientCreateBufferReply* reply) {
   constexpr uint32_t kNoBuffers = 1u << 2;  // of BmDebugFlags
-  const bool areOffered = !(SettingValue(call.pdev, Setting::BmDebugFlags) & kNoBuffers) && SettingValue(call.pdev, Setting::TessaryEnable);
+  const bool areOffered =
+      !(SettingValue(call.pdev, Setting::BmDebugFlags) & kNoBuffers) && SettingValue(call.pdev, Setting::TessaryEnable);
   if (request.kind != kBufferOfClient && !areOffered) return kClientNoBuffers;
   if (!request.buffer) return kClientBufferZero;
   auto& buffers = call.client->buffers;
@@ -243,13 +245,14 @@ uint32_t ClientEscDestroyBuffer(const ClientCall& call, const ClientDestroyBuffe
   return kClientDone;
 }
 
-// ---- Streams -------------------------------------------------------------------------------------------------------------
+// ---- Streams --------------------------------------------------------------------------------------------------------
 
 BOOL StreamBufferCreate(CPdev* pdev, CClientStream* stream, uint32_t size) {
   if (!size || size > kLargest) return FALSE;
   for (const MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::Bus}) {
     if (stream->buffer) break;
-    stream->buffer = RenamableBufferCreate(AlignUp(size, kPageBytes), kind, pdev->adapter, pdev->headIndex, TRUE, nullptr);
+    stream->buffer =
+        RenamableBufferCreate(AlignUp(size, kPageBytes), kind, pdev->adapter, pdev->headIndex, TRUE, nullptr);
   }
   if (!stream->buffer) return FALSE;
   D3dLocalRecord* record = stream->client->record;
@@ -341,7 +344,7 @@ uint32_t ClientEscUploadStream(const ClientCall& call, const ClientUploadStream&
                                                                                         : kClientUploadFailed;
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------------
+// ---- All of it ------------------------------------------------------------------------------------------------------
 
 void ClientLoseVertexMemory(CClient* client) {
   for (const auto& [handle, buffer] : client->buffers)

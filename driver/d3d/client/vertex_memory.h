@@ -43,8 +43,12 @@ class CClientBuffer : public DevObject {
   }
   // For vertices or indices in it.
   VertexSource Source(uint32_t stride, uint32_t offset = 0) const {
-    return {.kind = kSourceClient, .address = IsClients() ? userAddress : reinterpret_cast<uint32_t>(Memory()), .stride = stride,
-            .offset = offset, .size = size, .engineAddress = IsClients() ? 0 : deviceAddress};
+    return {.kind = kSourceClient,
+            .address = IsClients() ? userAddress : reinterpret_cast<uint32_t>(Memory()),
+            .stride = stride,
+            .offset = offset,
+            .size = size,
+            .engineAddress = IsClients() ? 0 : deviceAddress};
   }
 };
 
@@ -62,8 +66,8 @@ class CClientStream : public DevObject {
 };
 // FALSE: there is no memory.
 BOOL StreamBufferCreate(CPdev* pdev, CClientStream* stream, uint32_t size);
-// From the client's memory. What lies behind the end of the stream is left out. FALSE: it can't be read, or there is no way
-// to the stream.
+// From the client's memory. What lies behind the end of the stream is left out. FALSE: it can't be read, or there is no
+// way to the stream.
 BOOL StreamUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset);
 // From the driver's.
 BOOL StreamUpload(CClientStream* stream, const uint8_t* data, uint32_t size);

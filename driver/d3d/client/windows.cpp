@@ -8,13 +8,14 @@
 
 namespace {
 
-// ---- All boards ----------------------------------------------------------------------------------------------------------
+// ---- All boards -----------------------------------------------------------------------------------------------------
 
 constinit uint32_t guardFlag = 0;
 constinit uint32_t guardOwner = 0;  // thread
 constinit uint32_t guardDepth = 0;
 
-// An old device stays after a change of the mode, with a size of its own: the head is the newest's, or the enabled one's.
+// An old device stays after a change of the mode, with a size of its own: the head is the newest's, or the enabled
+// one's.
 bool StandsForHead(const CPdev* pdev) {
   const CPdev* newest = FindPdevByHead(pdev->adapter, pdev->headIndex);
   for (const CPdev* each = DriverPdevs; each && !newest; each = each->nextOfDriver)
@@ -30,7 +31,7 @@ void ForEachHead(auto act) {
   }
 }
 
-// ---- Rectangles ----------------------------------------------------------------------------------------------------------
+// ---- Rectangles -----------------------------------------------------------------------------------------------------
 
 RECTL Screen(const CPdev* pdev) { return {0, 0, pdev->width, pdev->height}; }
 
@@ -77,7 +78,8 @@ void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowR
   if (!RectlIntersect(window->area, Screen(pdev), &whole)) return;
   BOOL isDone = window->own.Append(whole);
   for (const auto& entry : registry->windows)
-    if (isDone && entry.value != window && Covers(*entry.value, *window)) isDone = RectsCutOut(&window->own, entry.value->area);
+    if (isDone && entry.value != window && Covers(*entry.value, *window))
+      isDone = RectsCutOut(&window->own, entry.value->area);
   if (!isDone || window->own.Size() > window->seen.Size()) RectsCopy(&window->own, window->seen);
 }
 void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry) {
@@ -92,7 +94,7 @@ void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
   if (window->isOffScreen) RectMoveTo(&window->drawable, 0, 0);
 }
 
-// ---- Changes -------------------------------------------------------------------------------------------------------------
+// ---- Changes --------------------------------------------------------------------------------------------------------
 
 void WindowRegistryRemove(CWindowRegistry* registry, uint32_t window) {
   CWindowRecord* record = registry->WindowRecordLookup(window);
@@ -140,17 +142,19 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   WindowMovePixels(pdev, window, areaBefore, seenBefore);
 }
 
-// The graphics engine tells it on any thread, while it holds none of the driver's locks, or from inside of EngDeleteWnd.
+// The graphics engine tells it on any thread, while it holds none of the driver's locks, or from inside of
+// EngDeleteWnd.
 void DDICALL WndObjChangeCallback(WNDOBJ* object, ULONG changes) {
   const CWindowsGuard guard;
   if (!object->pvConsumer) return;
   ForEachHead([=](CPdev* pdev) { UpdateWindow(pdev, object, changes); });
 }
 
-// ---- Registration --------------------------------------------------------------------------------------------------------
+// ---- Registration ---------------------------------------------------------------------------------------------------
 
 WNDOBJ* Follow(SURFOBJ* surface, uint32_t window) {
-  return EngCreateWnd(surface, reinterpret_cast<HWND>(window), WndObjChangeCallback, WO_RGN_CLIENT | WO_RGN_UPDATE_ALL, 0);
+  return EngCreateWnd(surface, reinterpret_cast<HWND>(window), WndObjChangeCallback, WO_RGN_CLIENT | WO_RGN_UPDATE_ALL,
+                      0);
 }
 
 // In the place of the window's older record. Null: there is no memory.
@@ -244,9 +248,9 @@ BOOL RectsCutOut(DevVector<RECTL>* list, const RECTL& part) {
       continue;
     }
     list->RemoveAt(i);
-    for (const RECTL& piece : {RECTL{r.left, r.top, r.right, common.top}, RECTL{r.left, common.top, common.left, common.bottom},
-                               RECTL{r.left, common.bottom, r.right, r.bottom},
-                               RECTL{common.right, common.top, r.right, common.bottom}}) {
+    for (const RECTL& piece :
+         {RECTL{r.left, r.top, r.right, common.top}, RECTL{r.left, common.top, common.left, common.bottom},
+          RECTL{r.left, common.bottom, r.right, r.bottom}, RECTL{common.right, common.top, r.right, common.bottom}}) {
       if (piece.left < piece.right && piece.top < piece.bottom && !list->Insert(i++, piece)) return FALSE;
     }
   }
@@ -301,17 +305,19 @@ BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* tar
   const CWindowRegistry* registry = WindowRegistryOf(pdev);
   const CWindowRecord* record = registry ? registry->WindowRecordLookup(window) : nullptr;
   if (!record) return FALSE;
-  constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondFilm | 1u << kSpecialSecondEye;
+  constexpr uint32_t kOnScreen =
+      1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondFilm | 1u << kSpecialSecondEye;
   const bool isScreen = kOnScreen >> target->memory->special & 1;
   const DevVector<RECTL>& list = isScreen ? record->seen : record->own;
   // Films begin a row lower.
-  constexpr uint32_t kFilms = 1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm | 1u << kSpecialSecondFilmBack;
+  constexpr uint32_t kFilms =
+      1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm | 1u << kSpecialSecondFilmBack;
   const LONG firstRow = kFilms >> target->memory->special & 1;
   *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size(), firstRow};
   return TRUE;
 }
 
-// ---- Life ----------------------------------------------------------------------------------------------------------------
+// ---- Life -----------------------------------------------------------------------------------------------------------
 
 CWindowRegistry::~CWindowRegistry() {
   while (windows.Size()) {

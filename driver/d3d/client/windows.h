@@ -43,15 +43,18 @@ struct CWindowRegistry : DevObject {
 };
 inline CWindowRegistry* WindowRegistryOf(const CPdev* pdev) { return pdev->adapter->clientWindows[pdev->headIndex]; }
 
-// On desktops that are shown doubled, programs draw on the picture itself where the board offers that: windows have all of
-// its pixels.
+// On desktops that are shown doubled, programs draw on the picture itself where the board offers that: windows have all
+// of its pixels.
 inline BOOL ClientsDrawOnPicture(const CPdev* pdev) {
-  return pdev->transform.active && pdev->transform.flags & kTransformDoubled && pdev->shared->boardFeatures & kFeatureDisplayedView;
+  return pdev->transform.active && pdev->transform.flags & kTransformDoubled &&
+         pdev->shared->boardFeatures & kFeatureDisplayedView;
 }
 
 // Programs go on to count in the desktop's pixels, in the first record of packets that have rectangles.
 constexpr LONG Doubled(LONG at) { return static_cast<LONG>(2 * static_cast<uint32_t>(at)); }
-constexpr RECTL Doubled(const RECTL& r) { return {Doubled(r.left), Doubled(r.top), Doubled(r.right), Doubled(r.bottom)}; }
+constexpr RECTL Doubled(const RECTL& r) {
+  return {Doubled(r.left), Doubled(r.top), Doubled(r.right), Doubled(r.bottom)};
+}
 
 // Where drawing for a window goes on a surface.
 struct WindowClip {

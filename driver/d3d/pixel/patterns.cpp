@@ -22,7 +22,8 @@ PatternKind PatternOf(const CD3dContext& context) {
   if (vertex.clientFlags.shaderByHandle) return kNoPattern;
   const uint32_t kind = vertex.modes.primitive;
   if (kind >= kLineList && kind <= kLineLoop) {
-    const BOOL isOn = vertex.clientFlags.lineStipple && SettingValue(context.adapter->settings, Setting::LineStipple) & 1;
+    const BOOL isOn =
+        vertex.clientFlags.lineStipple && SettingValue(context.adapter->settings, Setting::LineStipple) & 1;
     return !isOn ? kNoPattern : kind == kLineList ? kLinePattern : kStripPattern;
   }
   const BOOL isArea = kind >= kTriangleList && kind <= kQuadStrip && vertex.modes.fill == kFillSolid;
@@ -99,11 +100,14 @@ void PatternUnit(PatternKind kind, CSurfaceView* texture, uint32_t pipe, StageRe
   words->control = 1u << pipe | kDividedByFourth << 16;
   words->levels = 0x1000 | kLeastBias << 16;
   words->wrap = kLastLevel << 28;
-  words->SetTexture(surface.layouts[usage].placement, surface.layouts[usage].widthFormat, surface.layouts[usage].heightDepth);
+  words->SetTexture(surface.layouts[usage].placement, surface.layouts[usage].widthFormat,
+                    surface.layouts[usage].heightDepth);
   TexUnitSetKey(words, texture->format, kMasked);
 
   *inputs = {};
   inputs->texture = texture;
   inputs->word.coordinateSet = kind == kAreaPattern ? 8 : 9;
-  inputs->word.sources = 0x1111u * (kind == kAreaPattern ? kFromScreen : kind == kStripPattern ? kFromStrip : kFromLine);
+  inputs->word.sources = 0x1111u * (kind == kAreaPattern    ? kFromScreen
+                                    : kind == kStripPattern ? kFromStrip
+                                                            : kFromLine);
 }

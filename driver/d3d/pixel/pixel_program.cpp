@@ -303,7 +303,8 @@ CombinerOperand OperandOf(const ClientCombinerInput& input, bool isAlpha, const 
                               1 << kRegisterDiffuse | 1 << kRegisterSpecular;
   CombinerOperand operand = {kRegisterZero};
   if (input.source < 32 && kKnown >> input.source & 1) operand.reg = static_cast<uint8_t>(input.source);
-  if (input.mapping <= kMapSignedNegated || input.mapping == kMapComplement) operand.mapping = static_cast<uint8_t>(input.mapping);
+  if (input.mapping <= kMapSignedNegated || input.mapping == kMapComplement)
+    operand.mapping = static_cast<uint8_t>(input.mapping);
   operand.component = input.component & 4 ? 4 : input.component & 3;
   if (operand.reg < kStages) {
     const bool readsAlpha = operand.component ? operand.component == 4 : isAlpha;
@@ -320,8 +321,9 @@ BOOL CombinerHalfFromDesc(const ClientCombinerHalf& described, bool isAlpha, con
   const DescribedOperation& row = kDescribedOperations[described.operation];
   const auto operand = [&](uint32_t i) { return OperandOf(described.inputs[i], isAlpha, textures); };
   const uint32_t target = described.target < kStages ? textures.registers[described.target] : described.target;
-  *half = MakeCombinerHalf(row.operation, {operand(row.a), operand(row.b), operand(row.c)},
-                           {static_cast<uint8_t>(target), static_cast<uint8_t>(described.scale & 7), (described.saturates & 1) != 0});
+  *half = MakeCombinerHalf(
+      row.operation, {operand(row.a), operand(row.b), operand(row.c)},
+      {static_cast<uint8_t>(target), static_cast<uint8_t>(described.scale & 7), (described.saturates & 1) != 0});
   return TRUE;
 }
 

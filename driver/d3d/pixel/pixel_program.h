@@ -140,8 +140,8 @@ enum ConstantPlace : uint8_t {
   kPlaceFactor = 4 * kPixelConstants,  // + 4 x texture stage + component
   kPlaceLuminance = kPlaceFactor + 4 * kTextureStages,  // + 2 x texture stage: scale; then offset
   kPlaceZero = kPlaceLuminance + 2 * kTextureStages,
-  // What takes depths out of texels: a byte of a channel's ten bits; the next byte's part of one, a little more than that,
-  // and its part of ten bits.
+  // What takes depths out of texels: a byte of a channel's ten bits; the next byte's part of one, a little more than
+  // that, and its part of ten bits.
   kPlaceOne,
   kPlaceByte,
   kPlaceNextByte,

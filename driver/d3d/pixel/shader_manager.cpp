@@ -104,8 +104,8 @@ HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateSha
 
 namespace {
 
-// Whether stages and vertices stay as they are when one takes the place of the other. They differ with the texture's values
-// and its shape, but not with every format.
+// Whether stages and vertices stay as they are when one takes the place of the other. They differ with the texture's
+// values and its shape, but not with every format.
 bool AreAlike(const PixelTexUnit& unit, const UnitTexture& a, const UnitTexture& b) {
   if (a.Shape() != b.Shape()) return false;
   if (a.record == b.record) return true;
@@ -306,7 +306,8 @@ uint32_t CSelection::ComparedDepths() const {
   uint32_t depths = 0;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelTexUnit& unit = program_->units[k];
-    if (unit.kind == kUnitSamples && manager_.textures[k].IsDepth() && state_.stages[unit.stage].depthCompare[0]) depths |= 1u << k;
+    if (unit.kind == kUnitSamples && manager_.textures[k].IsDepth() && state_.stages[unit.stage].depthCompare[0])
+      depths |= 1u << k;
   }
   return depths;
 }
@@ -322,7 +323,8 @@ void CSelection::AddDepths(uint32_t* count) {
     manager_.depthPipes[k] = static_cast<uint8_t>(pipe);
     StageRecord& words = manager_.block.stages[*count];
     words = manager_.block.stages[k];
-    words.control = 1u << pipe | kIsRead | (summary_.stages[k].word.isProjected ? kDividesAll : kHandsOn) << 16 | kUnitCoordinates << 19;
+    words.control = 1u << pipe | kIsRead | (summary_.stages[k].word.isProjected ? kDividesAll : kHandsOn) << 16 |
+                    kUnitCoordinates << 19;
     StageInputs inputs = summary_.stages[k];
     inputs.texture = nullptr;
     UpdateInputs((*count)++, inputs);
@@ -484,9 +486,9 @@ void CSelection::PixelProgramBuildExtraList() {
            kIdle);
 }
 
-// Eight instructions that all count leave room for two units' stages. When more of them want some, signed texels that are
-// biased, scaled or inverted are taken as they lie in their register: from 0 to 1, as those modifiers expect numbers to be.
-// If that isn't enough, texels go without luminance.
+// Eight instructions that all count leave room for two units' stages. When more of them want some, signed texels that
+// are biased, scaled or inverted are taken as they lie in their register: from 0 to 1, as those modifiers expect
+// numbers to be. If that isn't enough, texels go without luminance.
 BOOL CSelection::Merge() {
   if (MergeStages(manager_.stages, &stageCount_)) return TRUE;
   constexpr uint32_t kWorst = kStages + 1;  // one without luminance is worse than all others
@@ -531,7 +533,8 @@ uint32_t CSelection::KindsOfTextures() const {
     const UnitTexture& texture = manager_.textures[k];
     const uint32_t depths = texture.IsDepth() ? 1 + Comparison(k) : 0;
     const bool takesAlpha = TakesDiffuseAlpha(k);
-    kinds = kinds << 7 | depths << 3 | uint32_t{texture.IsSigned()} << 2 | uint32_t{texture.HasLuminance()} << 1 | uint32_t{takesAlpha};
+    kinds = kinds << 7 | depths << 3 | uint32_t{texture.IsSigned()} << 2 | uint32_t{texture.HasLuminance()} << 1 |
+            uint32_t{takesAlpha};
   }
   return kinds;
 }
@@ -578,7 +581,8 @@ BOOL CSelection::PixelProgramEmitStages() {
 }
 
 float CSelection::Value(uint8_t place) const {
-  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024, 16.0f / 1024, 1.0f / 1024};  // from kPlaceZero on
+  constexpr float kFixed[] = {0,          1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024, 16.0f / 1024,
+                              1.0f / 1024};  // from kPlaceZero on
   if (place >= kPlaceZero) return kFixed[place - kPlaceZero];
   if (place >= kPlaceLuminance) {
     // Half of it, which the stage doubles again: scales may be larger than 1.
@@ -678,7 +682,8 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
     const SurfaceLayout& layout = view->surface->layouts[usage];
     constexpr uint32_t kWidth = 0x3FFF;
     bool isReadOtherwise = stage.dirty != kStageTexture;
-    if (view->format->records[usage] == texture.record && !((layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth)) {
+    if (view->format->records[usage] == texture.record &&
+        !((layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth)) {
       texture.view = view;
       texture.layout = layout;
     } else {

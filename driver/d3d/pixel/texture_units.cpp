@@ -20,7 +20,8 @@ constexpr uint32_t UsesOf(UnitKind reader) {
 
 }  // namespace
 
-BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered, UnitTexture* texture) {
+BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered,
+                      UnitTexture* texture) {
   const PixelTexUnit& reader = program.units[unit];
   *texture = {};
   if (!view || !UnitReadsTexture(reader.kind)) {

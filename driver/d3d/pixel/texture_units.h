@@ -21,12 +21,13 @@ struct UnitTexture {
 };
 
 // `view` is what the unit's stage names, or null. FALSE: the unit can't use it.
-BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered, UnitTexture* texture);
+BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered,
+                      UnitTexture* texture);
 
 // The words of the unit's registers, and what the vertex side has to know. `textures` are those of all units. FALSE:
 // such a unit doesn't read textures of this shape.
 BOOL TexUnitEmit(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state, const UnitTexture* textures,
                  uint32_t chipWord, StageRecord* words, StageInputs* inputs);
 // Of these words, those that say how the texture is read: filters, levels, what lies beyond its edges.
-void TexUnitSetSampling(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state, const UnitTexture& texture,
-                        StageRecord* words);
+void TexUnitSetSampling(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state,
+                        const UnitTexture& texture, StageRecord* words);

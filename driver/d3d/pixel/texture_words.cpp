@@ -98,7 +98,8 @@ uint32_t SourcesOf(const StageShadow& stage) {
   }();
   uint32_t sources = 0;
   for (uint32_t i = 0; i < 4; ++i)
-    if (stage.coordinateSources >> i & 1) sources |= uint32_t{kSources[stage.coordinateSources >> (4 + 4 * i) & 15]} << 4 * i;
+    if (stage.coordinateSources >> i & 1)
+      sources |= uint32_t{kSources[stage.coordinateSources >> (4 + 4 * i) & 15]} << 4 * i;
   return sources;
 }
 
@@ -197,7 +198,9 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   if (unit.kind == kUnitMoved) {
     const float(&matrix)[4] = state.stages[unit.bumpStage].bump.matrix;
     const UnitTexture& offsets = textures[unit.sources[0]];
-    const auto entry = [&](uint32_t i) { return unit.hasOffsets ? uint16_t(unit.offsets[i]) : BumpWord(matrix[i], offsets); };
+    const auto entry = [&](uint32_t i) {
+      return unit.hasOffsets ? uint16_t(unit.offsets[i]) : BumpWord(matrix[i], offsets);
+    };
     words->coordinates = entry(0) | entry(1) << 16;
     words->auxiliary = entry(2) | entry(3) << 16;
   }

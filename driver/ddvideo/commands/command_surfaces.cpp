@@ -71,7 +71,8 @@ void DdCmdSurfaceOpen(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* hea
 void RunVerb(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
   switch (header->verb) {
     case kVideoCmdReport: {
-      const bool keepsStatus = commands->function == kVideoCmdFunctionProcessing || commands->function == kVideoCmdFunctionPresenting;
+      const bool keepsStatus =
+          commands->function == kVideoCmdFunctionProcessing || commands->function == kVideoCmdFunctionPresenting;
       if (!keepsStatus) header->status = kVideoCmdDone;
       break;
     }
@@ -96,7 +97,8 @@ void RunVerb(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
 BOOL DdCmdSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   DevLockExpect(pdev->adapter);
   DD_SURFACE_GLOBAL* global = local->lpGbl;
-  if (!global->wWidth || !global->wHeight || global->wWidth > kLargestSide || global->wHeight > kLargestSide) return FALSE;
+  if (!global->wWidth || !global->wHeight || global->wWidth > kLargestSide || global->wHeight > kLargestSide)
+    return FALSE;
   CSurfaceRequest request;
   request.flags = kSurfaceSystem | kSurfaceClientMemory;
   request.format = FindFormatById(pdev->adapter->formats, Format::CommandChannel);
@@ -134,8 +136,8 @@ void DdCmdSurfaceLock(CPdev* pdev, DD_LOCKDATA* data) {
   VideoCmdHeader header;
   VideoStreamBlock block;
   CFilmStream* stream = CommandsOf(DdSurfaceOf(&local))->stream;
-  if (!stream || !KernelCopyFromUser(&header, HeaderOf(local), sizeof(header)) || !ReadCommand(header.command, &block) ||
-      !VideoCmdLockDispatch(stream, block))
+  if (!stream || !KernelCopyFromUser(&header, HeaderOf(local), sizeof(header)) ||
+      !ReadCommand(header.command, &block) || !VideoCmdLockDispatch(stream, block))
     return;
   header.status = kVideoCmdDone;
   KernelCopyToUser(HeaderOf(local), &header, sizeof(header));
@@ -148,10 +150,12 @@ HRESULT DdCmdSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data) {
   const CSurface* source = DdSurfaceOf(data.lpDDSrcSurface);
   const DD_SURFACE_LOCAL& local = source && IsCommandSurface(source) ? *data.lpDDSrcSurface : *data.lpDDDestSurface;
   CVideoCommands* commands = CommandsOf(DdSurfaceOf(&local));
-  const bool isKnown = commands->function == kVideoCmdFunctionProcessing || commands->function == kVideoCmdFunctionPresenting;
+  const bool isKnown =
+      commands->function == kVideoCmdFunctionProcessing || commands->function == kVideoCmdFunctionPresenting;
   if (!isKnown) return DD_OK;
   VideoCmdHeader header;
   if (!KernelCopyFromUser(&header, HeaderOf(local), sizeof(header))) return E_INVALIDARG;
-  return commands->function == kVideoCmdFunctionProcessing ? VideoCmdBltDispatch(pdev, data, header.command, &commands->marker)
-                                                           : GreyCommandRun(pdev, data, header.command);
+  return commands->function == kVideoCmdFunctionProcessing
+             ? VideoCmdBltDispatch(pdev, data, header.command, &commands->marker)
+             : GreyCommandRun(pdev, data, header.command);
 }

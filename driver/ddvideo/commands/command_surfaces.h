@@ -1,5 +1,5 @@
-// Surfaces by which the boards' video component gives its commands: platform/video.h tells how. Under the device lock, the
-// hardware-access guard and a CFpuGuard.
+// Surfaces by which the boards' video component gives its commands: platform/video.h tells how. Under the device lock,
+// the hardware-access guard and a CFpuGuard.
 #pragma once
 
 #include "driver/surface/surface.h"

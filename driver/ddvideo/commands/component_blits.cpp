@@ -30,8 +30,8 @@ CSurface* ComponentBlitSurface(CPdev* pdev, const DD_SURFACE_LOCAL* own, uint32_
 
 BOOL ComponentBlitTake(CPdev* pdev, const DD_BLTDATA& data, const ComponentSide& source, const ComponentSide& target,
                        ComponentBlit* blit) {
-  const auto take = [pdev](const DD_SURFACE_LOCAL* local, const ComponentSide& side, const RECTL& own, CSurface** surface,
-                           RECTL* area) {
+  const auto take = [pdev](const DD_SURFACE_LOCAL* local, const ComponentSide& side, const RECTL& own,
+                           CSurface** surface, RECTL* area) {
     *surface = ComponentBlitSurface(pdev, local, side.name);
     if (!*surface) return false;
     *area = !RectIsEmpty(side.rectangle) ? side.rectangle : *surface == OwnSurface(local) ? own : WholeOf(*surface);
@@ -64,7 +64,8 @@ HRESULT ComponentBlitRun(CPdev* pdev, const ComponentBlit& blit, XferRequest* re
 HRESULT ComponentBlitDraw(CPdev* pdev, const ComponentBlit& blit, const ComponentDrawing& drawing) {
   // Where the 3D engine can't draw, the processor would copy plain pixels.
   const CSurface* target = blit.target;
-  if (!IsReachable(target) || target->location == kLocationTexture || target->location == kLocationNonLocal) return E_INVALIDARG;
+  if (!IsReachable(target) || target->location == kLocationTexture || target->location == kLocationNonLocal)
+    return E_INVALIDARG;
   for (uint32_t unit = 0; unit < kStages; ++unit)
     if (const CSurface* source = drawing.textures->SourceOf(unit); source && !IsReachable(source)) return E_INVALIDARG;
   XferRequest request;

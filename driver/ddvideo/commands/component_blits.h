@@ -51,8 +51,8 @@ class CFixedStageProgram final : public CStageProgram {
 // What a blit carries out: function 4 makes pictures of others, function 9 shows greys.
 HRESULT VideoCmdBltDispatch(CPdev* pdev, const DD_BLTDATA& data, uint32_t command, CSurface** marker);
 HRESULT GreyCommandRun(CPdev* pdev, const DD_BLTDATA& data, uint32_t command);
-// After greys of 16 bits, or those of such a palette, were drawn on a desktop that is shown with ten: the picture gets all
-// of them. Null: no palette. FALSE: it shows what the desktop has.
+// After greys of 16 bits, or those of such a palette, were drawn on a desktop that is shown with ten: the picture gets
+// all of them. Null: no palette. FALSE: it shows what the desktop has.
 BOOL DeepGreysShow(CPdev* pdev, const ComponentBlit& blit, CSurface* palette, uint32_t quarterTurns);
 
 // What blocks are answered about a surface.

@@ -54,7 +54,8 @@ CSurface* ComponentSurfaceAround(CPdev* pdev, uint32_t address, uint64_t bytes) 
     const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
     if (!surface->block || SurfaceIsSystemMemory(surface) || (layout.placement & 3) != (address & 3)) continue;
     const uint32_t start = layout.placement & ~3u, offset = (address & ~3u) - start;
-    if ((address & ~3u) >= start && offset + bytes <= static_cast<uint32_t>(SurfaceLayoutSize(layout, 0))) return surface;
+    if ((address & ~3u) >= start && offset + bytes <= static_cast<uint32_t>(SurfaceLayoutSize(layout, 0)))
+      return surface;
   }
   return nullptr;
 }

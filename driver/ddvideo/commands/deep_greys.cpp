@@ -35,7 +35,8 @@ class CGreys {
 };
 
 // As the picture has them, through the output's ramps.
-BOOL Deepen(CSurface* copy, CSurface* source, CSurface* palette, const RECTL& from, bool isGrey, const GammaRamp1024* ramps) {
+BOOL Deepen(CSurface* copy, CSurface* source, CSurface* palette, const RECTL& from, bool isGrey,
+            const GammaRamp1024* ramps) {
   constexpr uint32_t kEntries = 256;
   uint16_t levels[kEntries];
   if (palette) {
@@ -50,7 +51,8 @@ BOOL Deepen(CSurface* copy, CSurface* source, CSurface* palette, const RECTL& fr
   for (LONG y = from.top; to && y < from.bottom; ++y, to += pitch)
     for (LONG x = from.left; x < from.right; ++x) {
       const uint32_t grey = greys.At(x, y);
-      reinterpret_cast<uint32_t*>(to)[x - from.left] = DeepGrey((palette ? levels[grey >> 8] : grey) >> 6, isGrey, ramps);
+      reinterpret_cast<uint32_t*>(to)[x - from.left] =
+          DeepGrey((palette ? levels[grey >> 8] : grey) >> 6, isGrey, ramps);
     }
   if (greys) SurfaceUnlock(copy);
   return to != nullptr;
@@ -61,9 +63,13 @@ BOOL Deepen(CSurface* copy, CSurface* source, CSurface* palette, const RECTL& fr
 BOOL DeepGreysShow(CPdev* pdev, const ComponentBlit& blit, CSurface* palette, uint32_t quarterTurns) {
   const C2dRenderContext& shown = pdev->transform;
   CDevSurface* displayed = &pdev->draw2d->displayed;
-  if (!shown.active || !(shown.flags & (kTransformDeep | kTransformGrey)) || !(blit.target->surfaceFlags & kSurfaceShowsDesktop))
+  if (!shown.active || !(shown.flags & (kTransformDeep | kTransformGrey)) ||
+      !(blit.target->surfaceFlags & kSurfaceShowsDesktop))
     return TRUE;
-  const uint32_t turns = shown.flags & kTransformQuarter ? 1 : shown.flags & kTransformHalf ? 2 : shown.flags & kTransformThreeQuarters ? 3 : 0;
+  const uint32_t turns = shown.flags & kTransformQuarter         ? 1
+                         : shown.flags & kTransformHalf          ? 2
+                         : shown.flags & kTransformThreeQuarters ? 3
+                                                                 : 0;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = FindFormatById(pdev->adapter->formats, Format::A2R10G10B10);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// ---- Pixels ----------------------------------------------------------------------------------------------------------
+// ---- Pixels ---------------------------------------------------------------------------------------------------------
 
 // Those that no surface can hold become others on their way.
 using Convert = void (*)(uint32_t* to, const uint8_t* from, uint32_t count);
@@ -84,14 +84,14 @@ static_assert(std::size(kPixels) == kStreamBgrOrGrey + 1);
 
 bool HasPlanes(uint32_t format) { return format == Format::YV12 || format == Format::NV12; }
 
-// ---- Frames ----------------------------------------------------------------------------------------------------------
+// ---- Frames ---------------------------------------------------------------------------------------------------------
 
 uint8_t* PixelsOf(const VideoStreamBlock& block) { return reinterpret_cast<uint8_t*>(block.pixels); }
 
 // FALSE: no such frame can lie there.
 BOOL ReadFrame(const VideoStreamBlock& block, StreamFrame* frame) {
-  if (block.format == 0 || block.format >= std::size(kPixels) || !block.width || !block.height || block.width > kLargestSide ||
-      block.height > kLargestSide || !block.pixels)
+  if (block.format == 0 || block.format >= std::size(kPixels) || !block.width || !block.height ||
+      block.width > kLargestSide || block.height > kLargestSide || !block.pixels)
     return FALSE;
   const PixelKind& kind = kPixels[block.format];
   const uint32_t rowBytes = block.width * kind.bytes;
@@ -103,11 +103,17 @@ BOOL ReadFrame(const VideoStreamBlock& block, StreamFrame* frame) {
     return FALSE;
   }
   constexpr uint32_t kOfFrames = ~(kStreamControl | kStreamSecondField);
-  *frame = {block.width, block.height, block.format, parameters.pitch, block.flags & kOfFrames,
-            block.flags & kStreamHasAspect ? parameters.aspect : 0, block.flags & kStreamHasOutputAspect ? parameters.outputAspect : 0,
+  *frame = {block.width,
+            block.height,
+            block.format,
+            parameters.pitch,
+            block.flags & kOfFrames,
+            block.flags & kStreamHasAspect ? parameters.aspect : 0,
+            block.flags & kStreamHasOutputAspect ? parameters.outputAspect : 0,
             parameters.rectangle};
   uint64_t bytes = uint64_t{frame->pitch} * (frame->height - 1) + rowBytes;
-  if (HasPlanes(kind.format)) bytes = uint64_t{frame->pitch} * frame->height + uint64_t{frame->pitch} * ((frame->height + 1) / 2);
+  if (HasPlanes(kind.format))
+    bytes = uint64_t{frame->pitch} * frame->height + uint64_t{frame->pitch} * ((frame->height + 1) / 2);
   return frame->pitch >= rowBytes && !(bytes >> 32) && KernelIsUserRange(PixelsOf(block), static_cast<uint32_t>(bytes));
 }
 
@@ -115,7 +121,8 @@ BOOL EnsureFilm(CFilmStream* stream, const StreamFrame& frame) {
   const CPdev* pdev = stream->pdev;
   CSurface*& film = stream->film;
   const uint32_t format = kPixels[frame.format].format;
-  if (film && film->block && film->format->id == format && film->width == frame.width && film->height == frame.height) return TRUE;
+  if (film && film->block && film->format->id == format && film->width == frame.width && film->height == frame.height)
+    return TRUE;
   if (film) {
     VideoMirrorForget(stream->pdev, film);
     delete film;
@@ -175,9 +182,11 @@ MirrorPicture PictureOf(const StreamFrame& frame, CSurface* film) {
   MirrorPicture picture;
   picture.film = film;
   picture.source = {0, 0, static_cast<LONG>(frame.width), static_cast<LONG>(height)};
-  picture.aspect = frame.flags & kStreamHasAspect ? frame.aspect : AspectOf({picture.source.right, picture.source.bottom});
+  picture.aspect =
+      frame.flags & kStreamHasAspect ? frame.aspect : AspectOf({picture.source.right, picture.source.bottom});
   RECTL shown = frame.shown;
-  if (shown.left < shown.right && shown.top < shown.bottom && RectIntersectWith(&shown, picture.source)) picture.source = shown;
+  if (shown.left < shown.right && shown.top < shown.bottom && RectIntersectWith(&shown, picture.source))
+    picture.source = shown;
   if (frame.flags & kStreamHasOutputAspect) picture.outputAspect = frame.outputAspect;
   picture.pace.isIgnored = (frame.flags & kStreamOwnPace) != 0;
   picture.placement = frame.flags & kStreamNativeSize ? MirrorPlacement::Native
@@ -193,7 +202,8 @@ BOOL Show(CFilmStream* stream, const VideoStreamBlock& block, bool isNew) {
   if (isNew && !EnsureFilm(stream, frame)) return FALSE;
   stream->last = frame;
   CopyFrame(stream->film, frame, PixelsOf(block));
-  return isNew ? PresenterUpdate(stream->presenter, PictureOf(frame, stream->film)) : PresenterPresent(stream->presenter, {stream->film});
+  return isNew ? PresenterUpdate(stream->presenter, PictureOf(frame, stream->film))
+               : PresenterPresent(stream->presenter, {stream->film});
 }
 
 BOOL AnswerCapabilities(uint32_t address) {
@@ -201,11 +211,12 @@ BOOL AnswerCapabilities(uint32_t address) {
   VideoStreamCapabilities answer;
   if (!ReadCommand(address, &answer)) return FALSE;
   const bool isKnown = answer.version == kVersion;
-  answer = isKnown ? VideoStreamCapabilities{kVersion, 0x800001CF, 31, 0x1FFFFF} : VideoStreamCapabilities{answer.version, 0, 0, 0};
+  answer = isKnown ? VideoStreamCapabilities{kVersion, 0x800001CF, 31, 0x1FFFFF}
+                   : VideoStreamCapabilities{answer.version, 0, 0, 0};
   return WriteCommand(address, answer) && isKnown;
 }
 
-// ---- Modes of the output ---------------------------------------------------------------------------------------------
+// ---- Modes of the output --------------------------------------------------------------------------------------------
 
 constexpr uint32_t kMostModes = 43, kNoStandard = 255;
 
@@ -227,7 +238,8 @@ BOOL ListOutputs(const ModeList& list, uint32_t address) {
   for (uint32_t i = 0; i < filled; ++i) {
     const UtilityMode& mode = list.modes[i];
     const bool hasStandard = mode.id != kNoStandard;
-    const VideoStreamMode answer = {mode.width, mode.height, mode.bitsPerPixel, hasStandard ? mode.id : 0u, mode.refresh, 0, 0, filled};
+    const VideoStreamMode answer = {
+        mode.width, mode.height, mode.bitsPerPixel, hasStandard ? mode.id : 0u, mode.refresh, 0, 0, filled};
     if (!WriteCommand(address + sizeof(request) + i * sizeof(answer), answer)) return FALSE;
   }
   return TRUE;
@@ -238,10 +250,12 @@ BOOL SelectOutput(CPdev* pdev, const ModeList& list, uint32_t address) {
   if (!list.count || !ReadCommand(address, &request)) return FALSE;
   const UtilityMode* chosen = nullptr;
   for (uint32_t i = 0; i < list.count && !chosen; ++i)
-    if (request.standard && list.modes[i].id == request.standard && request.standard != kNoStandard) chosen = &list.modes[i];
+    if (request.standard && list.modes[i].id == request.standard && request.standard != kNoStandard)
+      chosen = &list.modes[i];
   for (uint32_t i = 0; i < list.count && !chosen; ++i) {
     const UtilityMode& mode = list.modes[i];
-    if (mode.width == request.width && mode.height == request.height && mode.bitsPerPixel == request.bitsPerPixel) chosen = &mode;
+    if (mode.width == request.width && mode.height == request.height && mode.bitsPerPixel == request.bitsPerPixel)
+      chosen = &mode;
   }
   request.status = chosen ? static_cast<uint32_t>(MirrorOutputSelect(pdev, *chosen)) : uint32_t{kOutputNoSuchMode};
   return WriteCommand(address, request);
@@ -250,7 +264,8 @@ BOOL SelectOutput(CPdev* pdev, const ModeList& list, uint32_t address) {
 BOOL ServeOutputs(CPdev* pdev, const VideoStreamBlock& block) {
   const auto* list = new ModeList(pdev);
   if (!list) return FALSE;
-  const BOOL isDone = block.control == kStreamListOutputs ? ListOutputs(*list, block.parameters) : SelectOutput(pdev, *list, block.parameters);
+  const BOOL isDone = block.control == kStreamListOutputs ? ListOutputs(*list, block.parameters)
+                                                          : SelectOutput(pdev, *list, block.parameters);
   delete list;
   return isDone;
 }

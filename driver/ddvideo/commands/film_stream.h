@@ -1,5 +1,5 @@
-// Function 8 of the boards' video component: its frames on the second output. Under the device lock, the hardware-access
-// guard and a CFpuGuard.
+// Function 8 of the boards' video component: its frames on the second output. Under the device lock, the
+// hardware-access guard and a CFpuGuard.
 #pragma once
 
 #include "driver/ddvideo/mirror/mirror_device.h"

@@ -10,7 +10,9 @@ namespace {
 constexpr uint32_t kByte = 0x12, kTwoBytes = 0x22, kSixteenBits = 0x21;  // format codes of textures
 constexpr uint32_t kNearest = 0x1000, kFiltered = 0x1012;
 
-void SetFormat(StageRecord* words, uint32_t code) { words->widthFormat = (words->widthFormat & ~0x3F000000u) | code << 24; }
+void SetFormat(StageRecord* words, uint32_t code) {
+  words->widthFormat = (words->widthFormat & ~0x3F000000u) | code << 24;
+}
 
 // The picture's texel says where to look in the palette.
 class CGreyTexSet final : public CTexUnitSet {
@@ -69,8 +71,11 @@ BOOL CGreyTexSet::Build() {
   return TRUE;
 }
 
-constexpr FixedStages Showing(uint32_t input, uint32_t channel) { return {1, {{0, input, 0x400400 | channel, 0, 0, {}}}}; }
-constexpr FixedStages kAsItIs = Showing(0, 0), kDeep = Showing(0, 3), kByPalette = Showing(0x40, 1), kByDeepPalette = Showing(0x40, 3);
+constexpr FixedStages Showing(uint32_t input, uint32_t channel) {
+  return {1, {{0, input, 0x400400 | channel, 0, 0, {}}}};
+}
+constexpr FixedStages kAsItIs = Showing(0, 0), kDeep = Showing(0, 3), kByPalette = Showing(0x40, 1),
+                      kByDeepPalette = Showing(0x40, 3);
 
 BOOL IsPalette(const CSurface* surface) {
   return surface->width == 256 && surface->height == 1 && (surface->bitsPerPixel == 8 || surface->bitsPerPixel == 16) &&
@@ -79,14 +84,18 @@ BOOL IsPalette(const CSurface* surface) {
 
 uint32_t QuarterTurns(const VideoPresentBlock& block) {
   if (!(block.flags & kPresentTurned)) return 0;
-  const uint32_t named = block.flags & kPresentTurn90 ? 1 : block.flags & kPresentTurn180 ? 2 : block.flags & kPresentTurn270 ? 3 : 0;
+  const uint32_t named = block.flags & kPresentTurn90    ? 1
+                         : block.flags & kPresentTurn180 ? 2
+                         : block.flags & kPresentTurn270 ? 3
+                                                         : 0;
   return (named + static_cast<uint32_t>(block.angle % 360 / 90 + 4)) & 3;
 }
 
 HRESULT Draw(CPdev* pdev, const DD_BLTDATA& data, const VideoPresentBlock& block) {
   ComponentBlit blit;
   CSurface* palette = nullptr;
-  if (!ComponentBlitTake(pdev, data, {block.source.surface, block.sourceRectangle}, {0, block.targetRectangle}, &blit) ||
+  if (!ComponentBlitTake(pdev, data, {block.source.surface, block.sourceRectangle}, {0, block.targetRectangle},
+                         &blit) ||
       blit.source == blit.target)
     return E_INVALIDARG;
   const uint32_t depth = blit.source->bitsPerPixel;
@@ -97,9 +106,13 @@ HRESULT Draw(CPdev* pdev, const DD_BLTDATA& data, const VideoPresentBlock& block
   const bool isDeep = !palette && depth == 16 && block.flags & kPresentHighBytes;
   if (blit.source->format->formatClass == kFormatYuv) return E_INVALIDARG;
   CGreyTexSet textures(blit.source, blit.from, palette, isDeep);
-  CFixedStageProgram program(palette ? palette->bitsPerPixel == 8 ? kByPalette : kByDeepPalette : isDeep ? kDeep : kAsItIs);
-  const HRESULT result = ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .rotation = QuarterTurns(block)});
-  if (result == DD_OK && (isDeep || (palette && palette->bitsPerPixel == 16))) DeepGreysShow(pdev, blit, palette, QuarterTurns(block));
+  CFixedStageProgram program(palette  ? palette->bitsPerPixel == 8 ? kByPalette : kByDeepPalette
+                             : isDeep ? kDeep
+                                      : kAsItIs);
+  const HRESULT result =
+      ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .rotation = QuarterTurns(block)});
+  if (result == DD_OK && (isDeep || (palette && palette->bitsPerPixel == 16)))
+    DeepGreysShow(pdev, blit, palette, QuarterTurns(block));
   return result;
 }
 
@@ -123,7 +136,8 @@ HRESULT GreyCommandRun(CPdev* pdev, const DD_BLTDATA& data, uint32_t command) {
   }
   if (block.flags & (kPresentQuerySource | kPresentQueryPalette)) {
     HRESULT result = block.flags & kPresentQuerySource ? Describe(pdev, data.lpDDSrcSurface, &block.source) : DD_OK;
-    if (result == DD_OK && block.flags & kPresentQueryPalette) result = Describe(pdev, data.lpDDDestSurface, &block.palette);
+    if (result == DD_OK && block.flags & kPresentQueryPalette)
+      result = Describe(pdev, data.lpDDDestSurface, &block.palette);
     if (result != DD_OK) return result;
     if (!WriteCommand(command, block)) return E_INVALIDARG;
   }

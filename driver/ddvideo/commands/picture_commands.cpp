@@ -13,7 +13,7 @@
 
 namespace {
 
-// ---- Programs --------------------------------------------------------------------------------------------------------
+// ---- Programs -------------------------------------------------------------------------------------------------------
 
 // 11 bits for each channel, 0x3FF is 1.
 constexpr StageConstant Constant(uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha = 0) {
@@ -52,7 +52,7 @@ constexpr FixedStages kTenBits = {5,
                                    Alike(0x80, 0x460400), Alike(0x14080, 0x400C00),
                                    {0, 0x80, 0x400401, 0x80, 0x400400, {}}}};
 
-// ---- Texture units ---------------------------------------------------------------------------------------------------
+// ---- Texture units --------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kTwoBytes = 0x22, kSixteenBits = 0x21;  // format codes of textures
 
@@ -104,10 +104,11 @@ CSurface* MarkerOf(CPdev* pdev, CSurface** marker) {
   return *marker = nullptr;
 }
 
-// ---- Operations ------------------------------------------------------------------------------------------------------
+// ---- Operations -----------------------------------------------------------------------------------------------------
 
 HRESULT CopyLines(CPdev* pdev, const ComponentBlit& blit, bool isEven, CSurface** marker) {
-  if (blit.source == blit.target || (blit.source->format->formatClass == kFormatYuv && blit.source->format != blit.target->format))
+  if (blit.source == blit.target ||
+      (blit.source->format->formatClass == kFormatYuv && blit.source->format != blit.target->format))
     return E_INVALIDARG;
   CSurface* lines = MarkerOf(pdev, marker);
   if (!lines) return E_OUTOFMEMORY;
@@ -135,7 +136,8 @@ HRESULT Stretch(CPdev* pdev, const ComponentBlit& blit, uint32_t flags) {
   return ComponentBlitRun(pdev, blit, &request);
 }
 
-HRESULT DrawOne(CPdev* pdev, const ComponentBlit& blit, const FixedStages& stages, uint32_t deepFormat, uint32_t mask = ~0u) {
+HRESULT DrawOne(CPdev* pdev, const ComponentBlit& blit, const FixedStages& stages, uint32_t deepFormat,
+                uint32_t mask = ~0u) {
   if (blit.source == blit.target) return E_INVALIDARG;
   CPictureTexSet textures;
   textures.Add(blit.source, blit.from);
@@ -174,8 +176,8 @@ HRESULT JoinPlanes(CPdev* pdev, const VideoProcessBlock& block, const ComponentB
 
 // The same surface three times, each one byte farther on.
 HRESULT Unpack(CPdev* pdev, const ComponentBlit& blit) {
-  if (blit.source->bitsPerPixel != 8 || blit.target->bitsPerPixel != 32 || RectWidth(blit.from) != 3 * RectWidth(blit.to) ||
-      RectHeight(blit.from) != RectHeight(blit.to))
+  if (blit.source->bitsPerPixel != 8 || blit.target->bitsPerPixel != 32 ||
+      RectWidth(blit.from) != 3 * RectWidth(blit.to) || RectHeight(blit.from) != RectHeight(blit.to))
     return E_INVALIDARG;
   constexpr uint32_t kFromFirstByte = 1;  // columns are read from the start of a pixel on
   CPictureTexSet textures;
@@ -184,12 +186,14 @@ HRESULT Unpack(CPdev* pdev, const ComponentBlit& blit) {
   return ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .fieldMode = kFromFirstByte});
 }
 
-// ---- Memory ----------------------------------------------------------------------------------------------------------
+// ---- Memory ---------------------------------------------------------------------------------------------------------
 
 // Pixels as the 2D engine finds them.
 struct EngineImage {
   explicit EngineImage(CSurface* of)
-      : surface(of), address(of->layouts[kUsageEngine2d].placement + of->engineOffset), words(of->layouts[kUsageEngine2d].widthFormat) {}
+      : surface(of),
+        address(of->layouts[kUsageEngine2d].placement + of->engineOffset),
+        words(of->layouts[kUsageEngine2d].widthFormat) {}
   EngineImage() = default;
 
   CSurface* surface = nullptr;  // whose memory it is
@@ -200,12 +204,14 @@ constexpr uint32_t kInMemory = kSideNonLocalMemory | kSideBusMemory;
 
 // Lines that the component names by their address. The engine would reach anybody's memory: it has to be a surface's.
 BOOL FindLines(CPdev* pdev, const VideoProcessSide& side, const RECTL& area, EngineImage* image) {
-  const uint32_t bytes = side.bitsPerPixel / 8, right = static_cast<uint32_t>(area.right), bottom = static_cast<uint32_t>(area.bottom);
+  const uint32_t bytes = side.bitsPerPixel / 8, right = static_cast<uint32_t>(area.right),
+                 bottom = static_cast<uint32_t>(area.bottom);
   if ((bytes != 1 && bytes != 2 && bytes != 4) || side.bitsPerPixel % 8 || area.left < 0 || area.top < 0 ||
       RectIsEmpty(area))
     return FALSE;
   const uint32_t columns = side.pitch / bytes;
-  if (side.pitch % (SurfaceAlignUnit() * bytes) || columns < right || columns > kLargestSide || bottom > kLargestSide) return FALSE;
+  if (side.pitch % (SurfaceAlignUnit() * bytes) || columns < right || columns > kLargestSide || bottom > kLargestSide)
+    return FALSE;
   const auto space = side.qualifiers & kSideBusMemory ? AddressSpace::Bus : AddressSpace::NonLocal;
   image->address = (side.address & ~3u) | static_cast<uint32_t>(space);
   image->words = columns | static_cast<uint32_t>(Tiling::Linear) << 16 | (bytes == 4 ? 3 : bytes) << 28;
@@ -240,7 +246,8 @@ void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, con
   SurfaceMarkWritten(to.surface);
 }
 
-// An address with all that a query has answered stands for the surface, which may have its pixels in an order of its own.
+// An address with all that a query has answered stands for the surface, which may have its pixels in an order of its
+// own.
 void FindSurface(CPdev* pdev, VideoProcessSide* side) {
   CSurface* surface = side->qualifiers & kInMemory ? ComponentSurfaceAround(pdev, side->address, 1) : nullptr;
   const bool isOnBus = side->qualifiers & kSideBusMemory;
@@ -257,10 +264,12 @@ HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, VideoProcessBlock block)
   FindSurface(pdev, &block.source);
   FindSurface(pdev, &block.destination);
   ComponentBlit blit;
-  const ComponentSide source = {block.source.surface, block.sourceRectangle}, target = {block.destination.surface, block.targetRectangle};
+  const ComponentSide source = {block.source.surface, block.sourceRectangle},
+                      target = {block.destination.surface, block.targetRectangle};
   if (!((block.source.qualifiers | block.destination.qualifiers) & kInMemory)) {
-    if (!ComponentBlitTake(pdev, data, source, target, &blit) || blit.source->bitsPerPixel != blit.target->bitsPerPixel ||
-        RectWidth(blit.from) != RectWidth(blit.to) || RectHeight(blit.from) != RectHeight(blit.to))
+    if (!ComponentBlitTake(pdev, data, source, target, &blit) ||
+        blit.source->bitsPerPixel != blit.target->bitsPerPixel || RectWidth(blit.from) != RectWidth(blit.to) ||
+        RectHeight(blit.from) != RectHeight(blit.to))
       return E_INVALIDARG;
     XferRequest request;
     BlitDescInit(&request, XferRequest::Copy);
@@ -282,9 +291,9 @@ HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, VideoProcessBlock block)
     return TRUE;
   };
   constexpr uint32_t kPixelBytes = 3u << 28;
-  if (!find(block.source, data.lpDDSrcSurface, &fromArea, &from) || !find(block.destination, data.lpDDDestSurface, &toArea, &to) ||
-      RectWidth(fromArea) != RectWidth(toArea) || RectHeight(fromArea) != RectHeight(toArea) ||
-      ((from.words ^ to.words) & kPixelBytes))
+  if (!find(block.source, data.lpDDSrcSurface, &fromArea, &from) ||
+      !find(block.destination, data.lpDDDestSurface, &toArea, &to) || RectWidth(fromArea) != RectWidth(toArea) ||
+      RectHeight(fromArea) != RectHeight(toArea) || ((from.words ^ to.words) & kPixelBytes))
     return E_INVALIDARG;
   if (DdScreenHolds(pdev, to.surface)) return DDERR_WASSTILLDRAWING;
   const bool isDesktop = to.surface->surfaceFlags & kSurfaceShowsDesktop;
@@ -298,7 +307,7 @@ HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, VideoProcessBlock block)
   return DD_OK;
 }
 
-// ---- What the component asks about surfaces --------------------------------------------------------------------------
+// ---- What the component asks about surfaces -------------------------------------------------------------------------
 
 HRESULT Describe(CPdev* pdev, const DD_SURFACE_LOCAL* local, VideoProcessSide* side) {
   CSurface* surface = ComponentBlitSurface(pdev, local, 0);
@@ -341,7 +350,8 @@ HRESULT ServeSource(CPdev* pdev, CSurface* source, VideoProcessBlock* block) {
 }  // namespace
 
 HRESULT VideoCmdBltDispatch(CPdev* pdev, const DD_BLTDATA& data, uint32_t command, CSurface** marker) {
-  constexpr uint32_t kQueries = kProcessQuerySource | kProcessQueryDestination, kLines = kProcessEvenLines | kProcessOddLines;
+  constexpr uint32_t kQueries = kProcessQuerySource | kProcessQueryDestination,
+                     kLines = kProcessEvenLines | kProcessOddLines;
   constexpr uint32_t kStretches = kProcessMirrorX | kProcessMirrorY | kProcessStretch;
   constexpr uint32_t kServices = kProcessPin | kProcessUnpin | kProcessShow | kProcessNothing | kProcessSetPlane0 |
                                  kProcessSetPlane1 | kProcessSetPlane2;
@@ -351,10 +361,12 @@ HRESULT VideoCmdBltDispatch(CPdev* pdev, const DD_BLTDATA& data, uint32_t comman
   const uint32_t flags = block.flags;
   if (flags & kQueries) {
     HRESULT result = flags & kProcessQuerySource ? Describe(pdev, data.lpDDSrcSurface, &block.source) : DD_OK;
-    if (result == DD_OK && flags & kProcessQueryDestination) result = Describe(pdev, data.lpDDDestSurface, &block.destination);
+    if (result == DD_OK && flags & kProcessQueryDestination)
+      result = Describe(pdev, data.lpDDDestSurface, &block.destination);
     return result == DD_OK && !WriteCommand(command, block) ? E_INVALIDARG : result;
   }
-  const bool copies = (block.source.qualifiers | block.destination.qualifiers) & (kInMemory | kSideSurface | kSideRefused);
+  const bool copies =
+      (block.source.qualifiers | block.destination.qualifiers) & (kInMemory | kSideSurface | kSideRefused);
   if (!(flags & (kLines | kStretches)) && copies) return CopyMemory(pdev, data, block);
   if (!(flags & (kLines | kStretches | kProcessGrey)) && flags & kServices) {
     const HRESULT result = ServeSource(pdev, ComponentBlitSurface(pdev, data.lpDDSrcSurface, 0), &block);

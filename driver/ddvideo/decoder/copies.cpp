@@ -132,8 +132,9 @@ void DxvaClearFieldBlocks(CDxvaDecoder* decoder, CSurface* prediction) {
   const DxvaGeometry& areas = decoder->geometry;
   CPrimaryDmaBuffer* ring = decoder->pdev->commandRing;
   const LONG chroma = areas.Chroma(), cb = static_cast<LONG>(areas.width / 2);
-  StartTransfers(decoder->pdev, kEmitFill, kCopyOperation | kFillTarget << kControlSourceShift | kFillTarget << kControlTargetShift,
-                 prediction, nullptr);
+  StartTransfers(decoder->pdev, kEmitFill,
+                 kCopyOperation | kFillTarget << kControlSourceShift | kFillTarget << kControlTargetShift, prediction,
+                 nullptr);
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG column, LONG row, uint32_t) {
     if (record.wMBtype & kMacroblockIntra || !(record.wMBtype & kMacroblockFieldMotion)) return;
     uint32_t* at = ring->Reserve(9);
@@ -155,17 +156,20 @@ void DxvaSurfaceClear(CSurface* surface, const RECTL& area, uint32_t value) {
 
 void DxvaCopyReference(CDxvaDecoder* decoder, CSurface* copy, CSurface* picture) {
   const Planes planes(decoder, picture);
-  for (const auto& [of, at] : planes.pairs) Copy(copy, at, &of == &planes.pairs[2].picture ? picture : planes.chroma, of);
+  for (const auto& [of, at] : planes.pairs)
+    Copy(copy, at, &of == &planes.pairs[2].picture ? picture : planes.chroma, of);
 }
 
 void DxvaMoveToField(CDxvaDecoder* decoder, CSurface* surface, uint32_t bottom) {
   const DxvaGeometry& areas = decoder->geometry;
   const auto width = static_cast<LONG>(areas.width), rows = areas.Chroma() / 2;
   Copy(surface, RectAt(0, areas.Field(bottom), width, rows), surface, RectAt(0, 0, width, rows));
-  Copy(surface, RectAt(0, areas.FieldChroma(bottom), width, rows / 2), surface, RectAt(0, areas.Chroma(), width, rows / 2));
+  Copy(surface, RectAt(0, areas.FieldChroma(bottom), width, rows / 2), surface,
+       RectAt(0, areas.Chroma(), width, rows / 2));
 }
 
 void DxvaCopyToPicture(CDxvaDecoder* decoder, CSurface* picture, CSurface* work) {
   const Planes planes(decoder, picture);
-  for (const auto& [of, at] : planes.pairs) Copy(&of == &planes.pairs[2].picture ? picture : planes.chroma, of, work, at);
+  for (const auto& [of, at] : planes.pairs)
+    Copy(&of == &planes.pairs[2].picture ? picture : planes.chroma, of, work, at);
 }

@@ -6,7 +6,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/surface/dma_transfer.h"
 
-// ---- Birth and end ---------------------------------------------------------------------------------------------------
+// ---- Birth and end --------------------------------------------------------------------------------------------------
 
 BOOL CDxvaDecoder::Create() {
   constexpr uint32_t kMostRows = 640;
@@ -61,7 +61,7 @@ uint32_t CDxvaDecoder::Notify(CPdev*, const void*, CSurface* surface) {
   return 1;
 }
 
-// ---- Pictures --------------------------------------------------------------------------------------------------------
+// ---- Pictures -------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -129,7 +129,8 @@ void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t need
   CSurface *residual = work[Decoder::kResidual], *prediction = work[Decoder::kPrediction];
   CSurface* forward = PictureOf(decoder, decoder->parameters.wForwardRefPictureIndex);
   CSurface* backward = PictureOf(decoder, decoder->parameters.wBackwardRefPictureIndex);
-  const bool followsField = IsField(decoder) && decoder->parameters.bSecondField && !decoder->parameters.bPicBackwardPrediction;
+  const bool followsField =
+      IsField(decoder) && decoder->parameters.bSecondField && !decoder->parameters.bPicBackwardPrediction;
   if (followsField && !forward) forward = picture;
   if ((needs & Decoder::Forward && !forward) || (needs & Decoder::Backward && !backward)) return;
 
@@ -202,7 +203,7 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   (decoder->parameters.bPicIntra ? DxvaDecodeIntra : DxvaDecodePredicted)(decoder, picture, needs, isNew);
 }
 
-// ---- Sub-pictures ----------------------------------------------------------------------------------------------------
+// ---- Sub-pictures ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -214,7 +215,8 @@ BOOL DxvaBuildPalette(CDxvaDecoder* decoder) {
   auto* entries = reinterpret_cast<uint32_t*>(SurfaceLock(palette, kLockWrite, nullptr));
   for (uint32_t i = 0; entries && i < 256; ++i) {
     const DXVA_AYUVsample2& colour = decoder->colours[i % 16];
-    entries[i] = (i / 16 * 0x11) << 24 | uint32_t{colour.bY_Value} << 16 | uint32_t{colour.bCbValue} << 8 | colour.bCrValue;
+    entries[i] =
+        (i / 16 * 0x11) << 24 | uint32_t{colour.bY_Value} << 16 | uint32_t{colour.bCbValue} << 8 | colour.bCrValue;
   }
   SurfaceUnlock(palette);
   if (entries) decoder->isPaletteStale = FALSE;
@@ -232,7 +234,8 @@ void ClipSpan(LONG size, LONG* to, LONG* toEnd, LONG* from, LONG* fromEnd) {
   }
   // Each length may take 32 bits, their product 64.
   const auto sourceOf = [=](int64_t at) {
-    const uint64_t part = static_cast<uint64_t>(at - place) * static_cast<uint64_t>(source) / static_cast<uint64_t>(length);
+    const uint64_t part =
+        static_cast<uint64_t>(at - place) * static_cast<uint64_t>(source) / static_cast<uint64_t>(length);
     return static_cast<LONG>(first + static_cast<int64_t>(part));
   };
   *from = sourceOf(start);

@@ -88,7 +88,7 @@ class CDxvaDecoder final : public CEventSubscriber {
   BOOL showsIndicator = FALSE;
 };
 
-// ---- Steps of a picture, in the order of their use -------------------------------------------------------------------
+// ---- Steps of a picture, in the order of their use ------------------------------------------------------------------
 
 // By the 2D engine. What a macroblock has besides its six blocks is its overflow.
 void DxvaUploadResidual(CDxvaDecoder* decoder, CSurface* target);
@@ -113,7 +113,7 @@ void DxvaCombinePass(CDxvaDecoder* decoder, CSurface* output, CSurface* residual
 void DxvaSubpictureBlend(CDxvaDecoder* decoder, CSurface* picture, CSurface* graphic, CSurface* palette,
                          const RECTL& from, const RECTL& to);
 
-// ---- Whole pictures --------------------------------------------------------------------------------------------------
+// ---- Whole pictures -------------------------------------------------------------------------------------------------
 
 // Under the device lock, the hardware-access guard and a CFpuGuard.
 void DxvaDecodeFrame(CDxvaDecoder* decoder);

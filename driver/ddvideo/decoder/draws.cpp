@@ -90,7 +90,7 @@ CPass::~CPass() {
   SurfaceMarkWritten(target_);
 }
 
-// ---- Predictions -----------------------------------------------------------------------------------------------------
+// ---- Predictions ----------------------------------------------------------------------------------------------------
 
 struct Vector { LONG x, y; };  // in half samples
 
@@ -146,7 +146,8 @@ class CPredictor {
   }
 
   // In a picture that is a field: one vector for all of the macroblock, or one for each half of its lines.
-  uint32_t* DrawInField(uint32_t* at, const DXVA_MVvalue* vectors, uint32_t selects, bool hasHalves, LONG column, LONG row) const {
+  uint32_t* DrawInField(uint32_t* at, const DXVA_MVvalue* vectors, uint32_t selects, bool hasHalves, LONG column,
+                        LONG row) const {
     const LONG lines = hasHalves ? 8 : 16;
     for (LONG first = 0; first < 16; first += lines) {
       Vector luma[references], chroma[references];
@@ -173,7 +174,8 @@ class CPredictor {
     for (uint32_t k = 0; k < references; ++k) {
       const double left = (2 * x + 1 + vectors[k].x) * halfColumn_[k];
       const double top = (2 * fromY[k] + 1 + vectors[k].y) * halfRow_[k];
-      at = DxvaPutCorners(at, kPktVertexTexture + k, left, top, left + 2 * width * halfColumn_[k], top + 2 * height * halfRow_[k]);
+      at = DxvaPutCorners(at, kPktVertexTexture + k, left, top, left + 2 * width * halfColumn_[k],
+                          top + 2 * height * halfRow_[k]);
     }
     const double left = x + 0.5, top = y + 0.5;
     return DxvaPutCorners(at, kPktVertexX, left, top, left + width, top + height);
@@ -203,7 +205,8 @@ void Predict(CDxvaDecoder* decoder, uint32_t directions) {
     if (type & kMacroblockFrameMotion)
       predictor.DrawFrame(ring->Reserve(predictor.kFrameWords), record.MVector, column, row);
     if (type & kMacroblockFieldMotion)
-      predictor.DrawFields(ring->Reserve(predictor.kFieldWords), record.MVector, type / kMacroblockFieldSelect, column, row);
+      predictor.DrawFields(ring->Reserve(predictor.kFieldWords), record.MVector, type / kMacroblockFieldSelect, column,
+                           row);
   });
 }
 
@@ -221,7 +224,7 @@ void DxvaBidirPass(CDxvaDecoder* decoder, CSurface* prediction, CSurface* forwar
   Predict<2>(decoder, kMacroblockForward | kMacroblockBackward);
 }
 
-// ---- Whole surfaces --------------------------------------------------------------------------------------------------
+// ---- Whole surfaces -------------------------------------------------------------------------------------------------
 
 void DxvaSplitFields(CDxvaDecoder* decoder, CSurface* surface, uint32_t fields) {
   const DxvaGeometry& areas = decoder->geometry;
@@ -244,8 +247,8 @@ void DxvaMergeFields(CDxvaDecoder* decoder, CSurface* surface, BOOL hasChroma) {
                      decoder->work[CDxvaDecoder::kFieldMask]);
     CPass pass(decoder, surface, DxvaProgram::MergeFields);
     const RECTL frame = RectAt(0, 0, width, height);
-    const RECTL from[] = {frame, RectAt(0, areas.Field(0), width, height / 2), RectAt(0, areas.Field(1), width, height / 2),
-                          frame};
+    const RECTL from[] = {frame, RectAt(0, areas.Field(0), width, height / 2),
+                          RectAt(0, areas.Field(1), width, height / 2), frame};
     pass.Draw(frame, from);
   }
   DxvaSurfaceClear(surface, {0, areas.FrameEnd(), width, areas.End()}, 0);

@@ -3,7 +3,7 @@
 #include "driver/memory/heap.h"
 #include "platform/board.h"
 
-// ---- Texture units ---------------------------------------------------------------------------------------------------
+// ---- Texture units --------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -129,7 +129,7 @@ uint32_t* DxvaTexSetDraw(const CDxvaTexSet* set, uint32_t* at, const RECTL& to, 
   return DxvaPutCorners(at, kPktVertexX, to.left + centre, to.top + centre, to.right + centre, to.bottom + centre);
 }
 
-// ---- Programs --------------------------------------------------------------------------------------------------------
+// ---- Programs -------------------------------------------------------------------------------------------------------
 
 namespace {
 

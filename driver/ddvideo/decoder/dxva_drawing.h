@@ -62,7 +62,8 @@ void DxvaTexSetSource(CDxvaTexSet* set, DxvaTexMode mode, CSurface* s0, CSurface
   // Numbers go from the processor's registers into the ring: each detour costs as much as the computation.
   auto* numbers = reinterpret_cast<float*>(at);
   const auto header = [attribute](uint32_t corner, uint32_t y) {
-    return PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), static_cast<uint8_t>(y), static_cast<uint8_t>(attribute));
+    return PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), static_cast<uint8_t>(y),
+                        static_cast<uint8_t>(attribute));
   };
   at[0] = header(0, kPktVertexY);
   at[4] = header(1, kPktVertexY);

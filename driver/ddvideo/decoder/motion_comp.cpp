@@ -36,7 +36,7 @@ void Deactivate(const CDxvaDecoder* decoder) {
   decoder->pdev->shared->decoderInUse = 0;
 }
 
-// ---- What applications prepare ---------------------------------------------------------------------------------------
+// ---- What applications prepare --------------------------------------------------------------------------------------
 
 constexpr DDPIXELFORMAT BytesFormat(DWORD bits, DWORD alpha = 0) {
   return {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {bits}, {0xFF0000}, {0xFF00}, {0xFF}, {alpha}};
@@ -125,7 +125,7 @@ DWORD DDICALL DdGetInternalMoCompInfo(DD_GETINTERNALMOCOMPDATA* data) {
   return DDHAL_DRIVER_HANDLED;
 }
 
-// ---- Instances -------------------------------------------------------------------------------------------------------
+// ---- Instances ------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -210,7 +210,7 @@ void DxvaReleaseSurfaces(CPdev* pdev) {
   }
 }
 
-// ---- Pictures --------------------------------------------------------------------------------------------------------
+// ---- Pictures -------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdBeginMoCompFrame(DD_BEGINMOCOMPFRAMEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD);
@@ -288,7 +288,8 @@ HRESULT AnswerQuery(const CDxvaDecoder* decoder, DD_RENDERMOCOMPDATA* data) {
   if (data->dwInputDataSize < size || data->dwOutputDataSize < size) return E_INVALIDARG;
   const BOOL isTaken = DxvaConfigMatches(data->lpInputData, known, kChoices, size);
   __builtin_memcpy(data->lpOutputData, isTaken ? data->lpInputData : known, size);
-  *static_cast<DWORD*>(data->lpOutputData) = data->dwFunction | kDxvaFromAccelerator | WordWhen(!isTaken, kDxvaRejected);
+  *static_cast<DWORD*>(data->lpOutputData) =
+      data->dwFunction | kDxvaFromAccelerator | WordWhen(!isTaken, kDxvaRejected);
   return isTaken ? DD_OK : S_FALSE;
 }
 
@@ -300,7 +301,8 @@ uint32_t BufferBytes(const DD_SURFACE_LOCAL* local) {
   return bytes < 0x7FFFFFFF ? static_cast<uint32_t>(bytes) : 0x7FFFFFFF;
 }
 BOOL ReadBuffer(const DD_SURFACE_LOCAL* local, void* to, uint32_t bytes) {
-  return BufferBytes(local) >= bytes && KernelCopyFromUser(to, reinterpret_cast<const void*>(local->lpGbl->fpVidMem), bytes);
+  return BufferBytes(local) >= bytes &&
+         KernelCopyFromUser(to, reinterpret_cast<const void*>(local->lpGbl->fpVidMem), bytes);
 }
 
 BOOL HoldsResiduals(const CDxvaDecoder* decoder, const CSurface* surface) {
@@ -357,7 +359,8 @@ HRESULT TakeBuffer(CDxvaDecoder* decoder, const DXVA_BufferDescription& descript
 
 HRESULT Execute(CDxvaDecoder* decoder, const DD_RENDERMOCOMPDATA& data) {
   if (!data.dwNumBuffers) return DD_OK;
-  if (!data.lpBufferInfo || data.dwInputDataSize / sizeof(DXVA_BufferDescription) < data.dwNumBuffers) return E_INVALIDARG;
+  if (!data.lpBufferInfo || data.dwInputDataSize / sizeof(DXVA_BufferDescription) < data.dwNumBuffers)
+    return E_INVALIDARG;
   CPdev* pdev = decoder->pdev;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);

@@ -31,7 +31,7 @@ CVideoMirror* MirrorOf(const CVideoMirrorClient* tracker) {
                                                   : nullptr;
 }
 
-// ---- Which window shows the film -----------------------------------------------------------------------------------------
+// ---- Which window shows the film ------------------------------------------------------------------------------------
 
 struct Margins { LONG sides[4]; };
 
@@ -40,7 +40,8 @@ Margins Between(const RECTL& film, const RECTL& window) {
 }
 
 // The tighter one is the film's own, and the others lie around it.
-BOOL MirrorClientMatchWindow(CVideoMirrorClient* tracker, const RECTL& film, const MirrorWindowEntry* windows, uint32_t count) {
+BOOL MirrorClientMatchWindow(CVideoMirrorClient* tracker, const RECTL& film, const MirrorWindowEntry* windows,
+                             uint32_t count) {
   constexpr LONG kTolerance = 2;
   Margins best = {};
   BOOL isFound = FALSE;
@@ -79,7 +80,8 @@ void ShowWindow(CVideoMirror* mirror, const RECTL& window) {
   const COverlayParams* shown = mirror == pdev->aggregate->overlayMirror ? OverlayOnShow(pdev) : nullptr;
   if (shown) mirror->target = shown->destination;  // films move without being updated
   CVideoPresenter* presenter = mirror->presenter;
-  if (presenter && presenter->picture.film) PresenterUpdate(presenter, VideoMirrorGeometry(mirror, presenter->picture.film));
+  if (presenter && presenter->picture.film)
+    PresenterUpdate(presenter, VideoMirrorGeometry(mirror, presenter->picture.film));
 }
 
 // Only these players' surfaces for films are known to hold the film that is seen.
@@ -87,7 +89,7 @@ BOOL IsMirroredPlayer(const char (&name)[12]) {
   return !__builtin_memcmp(name, "QuickTime", 9) || !__builtin_memcmp(name, "ProTools", 8);
 }
 
-// ---- Windows that are followed ---------------------------------------------------------------------------------------------
+// ---- Windows that are followed --------------------------------------------------------------------------------------
 
 void Unlink(CFollowedWindow* followed) {
   CFollowedWindow** link = &followed->owner->followed;

@@ -101,7 +101,7 @@ CVideoMirrorDevice::~CVideoMirrorDevice() {
   delete output;
 }
 
-// ---- Presenters ------------------------------------------------------------------------------------------------------
+// ---- Presenters -----------------------------------------------------------------------------------------------------
 
 CVideoPresenter* MirrorPresenterCreate(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
@@ -156,7 +156,7 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev) {
   return MirrorCycled::Done;
 }
 
-// ---- Modes of the output -----------------------------------------------------------------------------------------------
+// ---- Modes of the output --------------------------------------------------------------------------------------------
 
 uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes) {
   DevLockExpect(pdev->adapter);
@@ -185,7 +185,7 @@ MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode) {
   return isChosen ? MirrorSelected::Done : isDone ? MirrorSelected::AsBefore : MirrorSelected::Lost;
 }
 
-// ---- Applications ----------------------------------------------------------------------------------------------------
+// ---- Applications ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -209,7 +209,8 @@ static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* fil
   MirroredProcess& source = device->source;
   // Films may be put together before they are shown.
   const DWORD target = data.lpDDDestSurface->ddsCaps.dwCaps;
-  const bool isShown = target & DDSCAPS_PRIMARYSURFACE || (target & DDSCAPS_FLIP && film->format->formatClass == kFormatYuv);
+  const bool isShown =
+      target & DDSCAPS_PRIMARYSURFACE || (target & DDSCAPS_FLIP && film->format->formatClass == kFormatYuv);
   if (!isShown || source.process != CurrentProcess()) return;
   // Under other windows a frame comes in pieces.
   RECTL whole = data.IsClipped ? data.rOrigSrc : data.rSrc;
@@ -228,7 +229,7 @@ void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   else if (pdev->adapter->videoMirror->source.isOn) MirrorSourceOnBlt(pdev, data, film);
 }
 
-// ---- Around it -------------------------------------------------------------------------------------------------------
+// ---- Around it ------------------------------------------------------------------------------------------------------
 
 void VideoMirrorRefresh(CVideoMirrorDevice* device) {
   if (device->linked) Show(device, device->linked, TRUE);

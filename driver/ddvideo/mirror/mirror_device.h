@@ -1,5 +1,5 @@
-// The board's mirror of films: who wants to be seen on the second output, and whose turn it is. The output is switched on
-// with the first frame. Under the device lock, the hardware-access guard and a CFpuGuard.
+// The board's mirror of films: who wants to be seen on the second output, and whose turn it is. The output is switched
+// on with the first frame. Under the device lock, the hardware-access guard and a CFpuGuard.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -32,7 +32,7 @@ class CVideoMirrorDevice : public DevObject {
   MirroredProcess source;
 };
 
-// ---- Presenters ------------------------------------------------------------------------------------------------------
+// ---- Presenters -----------------------------------------------------------------------------------------------------
 
 // The first one is shown, the others wait. Null: no memory.
 CVideoPresenter* MirrorPresenterCreate(CPdev* pdev);
@@ -45,7 +45,7 @@ BOOL PresenterPresent(CVideoPresenter* presenter, const FilmPicture& part);
 enum class MirrorCycled : uint32_t { Done = 0, NothingThere = 1, NoOther = 2, Off = 4 };
 MirrorCycled MirrorCyclePresenter(CPdev* pdev);
 
-// ---- Modes of the output -----------------------------------------------------------------------------------------------
+// ---- Modes of the output --------------------------------------------------------------------------------------------
 
 // While it is on. The result is their number.
 uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
@@ -53,7 +53,7 @@ enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2, Refused
 // One of those. The films go on there.
 MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);
 
-// ---- Applications ----------------------------------------------------------------------------------------------------
+// ---- Applications ---------------------------------------------------------------------------------------------------
 
 struct MirrorSourceSettings { uint32_t isOn, process; float aspect, outputAspect; };
 void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings);
@@ -64,7 +64,7 @@ inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   if (device && (device->source.isOn || film->mirror)) [[unlikely]] MirrorFilmOnBlt(pdev, data, film);
 }
 
-// ---- Around it -------------------------------------------------------------------------------------------------------
+// ---- Around it ------------------------------------------------------------------------------------------------------
 
 // The film as it is, with other colours.
 void VideoMirrorRefresh(CVideoMirrorDevice* device);

@@ -30,12 +30,13 @@ uint32_t FormatOf(const SecondOutput& description) {
 }
 
 BOOL Covers(const RECTL& outer, const RECTL& inner) {
-  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+         outer.bottom >= inner.bottom;
 }
 
 CFlipController* Flips(const CVideoMirrorOutput* output) { return SharedFlips(output->pdev); }
 
-// ---- Colours ---------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 uint32_t KindOf(const CVideoMirrorOutput* output) {
   constexpr uint32_t kMonitor = 3, kTelevision = 4;

@@ -1,5 +1,5 @@
-// The second output as films see it: surfaces of its size that take turns there, and the controls of its colours. Under the
-// device lock, the hardware-access guard and a CFpuGuard.
+// The second output as films see it: surfaces of its size that take turns there, and the controls of its colours. Under
+// the device lock, the hardware-access guard and a CFpuGuard.
 #pragma once
 
 #include "driver/core/stopwatch.h"

@@ -14,7 +14,7 @@ LONG Nearest(float value) { return static_cast<LONG>(value + (value < 0 ? -0.5f 
 SIZEL SizeOf(const RECTL& r) { return {RectWidth(r), RectHeight(r)}; }
 LONG Distance(LONG a, LONG b) { return a < b ? b - a : a - b; }
 
-// ---- The part that the window shows ------------------------------------------------------------------------------------
+// ---- The part that the window shows ---------------------------------------------------------------------------------
 
 // Small edges count as none.
 constexpr LONG kEdge = 26;
@@ -53,7 +53,7 @@ RECTL ShownPart(const CVideoMirror* mirror) {
   return part;
 }
 
-// ---- Its shape -----------------------------------------------------------------------------------------------------------
+// ---- Its shape ------------------------------------------------------------------------------------------------------
 
 // As it is seen on the desktop, whose pixels are square. Small changes are those of a window's frame.
 float MeasuredAspect(CVideoMirror* mirror) {
@@ -62,7 +62,8 @@ float MeasuredAspect(CVideoMirror* mirror) {
   const SIZEL& last = mirror->measured;
   const bool isTiny = size.cx < 30 || size.cy < 20;
   const float change = last.cy && !isTiny ? aspectOf(size) - aspectOf(last) : 1;
-  const bool isLikeLast = Distance(size.cx, last.cx) < 30 && Distance(size.cy, last.cy) < 20 && change <= 0.1f && change >= -0.1f;
+  const bool isLikeLast =
+      Distance(size.cx, last.cx) < 30 && Distance(size.cy, last.cy) < 20 && change <= 0.1f && change >= -0.1f;
   if (last.cy && (isTiny || isLikeLast)) size = last;
   else if (isTiny) return AspectOf(mirror->size);
   mirror->measured = size;
@@ -103,7 +104,7 @@ CVideoMirror::~CVideoMirror() {
   if (presenter) MirrorPresenterRelease(presenter);
 }
 
-// ---- Films over the desktop ----------------------------------------------------------------------------------------------
+// ---- Films over the desktop -----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -169,7 +170,7 @@ void VideoMirrorDetach(CPdev* pdev) {
   MirrorClientRemove(pdev, {0, MirrorClientKind::Overlay, nullptr});
 }
 
-// ---- Films that are blitted ------------------------------------------------------------------------------------------------
+// ---- Films that are blitted -----------------------------------------------------------------------------------------
 
 void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   DevLockExpect(pdev->adapter);

@@ -1,5 +1,5 @@
-// What the second output shows of a film that an application has on the desktop: the film as a whole, or as much of it as
-// the application's window shows. Under the device lock, the hardware-access guard and a CFpuGuard.
+// What the second output shows of a film that an application has on the desktop: the film as a whole, or as much of it
+// as the application's window shows. Under the device lock, the hardware-access guard and a CFpuGuard.
 #pragma once
 
 #include "driver/ddvideo/mirror/mirror_device.h"
@@ -40,7 +40,7 @@ void VideoMirrorClearWindowRect(CVideoMirror* mirror);
 // What of the film is shown, and in which shape.
 MirrorPicture VideoMirrorGeometry(CVideoMirror* mirror, CSurface* film);
 
-// ---- Films over the desktop ----------------------------------------------------------------------------------------------
+// ---- Films over the desktop -----------------------------------------------------------------------------------------
 
 // A film is shown, or in another way, or hidden.
 void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params);
@@ -49,7 +49,7 @@ void MirrorOverlayFlip(CPdev* pdev, CSurface* film);
 void MirrorOverlayDrawn(CPdev* pdev, CSurface* film);
 void VideoMirrorDetach(CPdev* pdev);
 
-// ---- Films that are blitted ------------------------------------------------------------------------------------------------
+// ---- Films that are blitted -----------------------------------------------------------------------------------------
 
 // The film's own mirror shows it.
 void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);

@@ -48,11 +48,14 @@ RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
   if (&whole == &source) return place;
   const auto part = [](LONG start, LONG end, LONG from, LONG to, LONG of) {
     const float scale = static_cast<float>(end - start) / static_cast<float>(of);
-    const LONG first = start + Rounded(static_cast<float>(from) * scale), last = start + Rounded(static_cast<float>(to) * scale);
+    const LONG first = start + Rounded(static_cast<float>(from) * scale),
+               last = start + Rounded(static_cast<float>(to) * scale);
     return first < last ? std::pair{first, last} : first < end ? std::pair{first, first + 1} : std::pair{end - 1, end};
   };
-  const auto [left, right] = part(place.left, place.right, source.left - whole.left, source.right - whole.left, sourceWidth);
-  const auto [top, bottom] = part(place.top, place.bottom, source.top - whole.top, source.bottom - whole.top, sourceHeight);
+  const auto [left, right] =
+      part(place.left, place.right, source.left - whole.left, source.right - whole.left, sourceWidth);
+  const auto [top, bottom] =
+      part(place.top, place.bottom, source.top - whole.top, source.bottom - whole.top, sourceHeight);
   return {left, top, right, bottom};
 }
 
@@ -65,5 +68,6 @@ BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL 
   const MirrorPicture& picture = presenter->picture;
   FilmPicture part = {picture.film};
   if (presenter->part.film == picture.film) part = presenter->part;
-  return MirrorOutputPresent(output, {part, picture.source, presenter->destination, waits, picture.pace, picture.placement});
+  return MirrorOutputPresent(output,
+                             {part, picture.source, presenter->destination, waits, picture.pace, picture.placement});
 }

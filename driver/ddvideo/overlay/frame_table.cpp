@@ -52,11 +52,12 @@ CSurface* FrameTableFilm(const HeadOverlayRecord* overlay) {
 CSurface* FrameTableNext(CPdev* pdev, CSurface* film) {
   GpuResourceWaitIdle(film);
   const uint32_t filling = RegRead(pdev->adapter, kCaptureStatus) >> kCaptureFillingShift & kCaptureFilling;
-  CSurface* whole = FrameTableHas(&pdev->shared->frameTable, filling, film) ? FrameTableFilm(HeadOverlayOf(pdev)) : nullptr;
+  CSurface* whole =
+      FrameTableHas(&pdev->shared->frameTable, filling, film) ? FrameTableFilm(HeadOverlayOf(pdev)) : nullptr;
   return whole == film ? nullptr : whole;
 }
 
-// ---- The client's event -----------------------------------------------------------------------------------------------------
+// ---- The client's event ---------------------------------------------------------------------------------------------
 
 // The miniport signals it. Its words name the mapping as long as that lives.
 struct CPresenterEvent final : CMappedEvent {

@@ -1,5 +1,5 @@
-// Films whose frames are announced by others than their player: the board has a table of frames, and an event by which a
-// client hears that the current one has changed. It then asks for that frame. Under the device lock.
+// Films whose frames are announced by others than their player: the board has a table of frames, and an event by which
+// a client hears that the current one has changed. It then asks for that frame. Under the device lock.
 #pragma once
 
 #include "driver/ddvideo/overlay/head_overlay.h"
@@ -19,8 +19,8 @@ CSurface* FrameTableFilm(const HeadOverlayRecord* overlay);
 // To be drawn in that one's place, which the port has begun to overwrite. Null: the engine has read it before.
 CSurface* FrameTableNext(CPdev* pdev, CSurface* film);
 
-// What comes in by the video port is soon overwritten: the film that was whole when the drawing began may not be whole any
-// more when the engine reads it. Then the next one is.
+// What comes in by the video port is soon overwritten: the film that was whole when the drawing began may not be whole
+// any more when the engine reads it. Then the next one is.
 template <class Draw>
 BOOL DrawWholeFilm(CPdev* pdev, CSurface** film, Draw draw) {
   constexpr uint32_t kMostTries = 4;  // should the engine be slower than the port
@@ -35,7 +35,8 @@ BOOL DrawWholeFilm(CPdev* pdev, CSurface** film, Draw draw) {
   return TRUE;
 }
 
-// In place of the event before, if there was one. Null: none any more. FALSE: it can't be mapped, and the one before stays.
+// In place of the event before, if there was one. Null: none any more. FALSE: it can't be mapped, and the one before
+// stays.
 BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent);
 // Shows the current frame. FALSE: there is none, or the last flip isn't done.
 BOOL PresenterReplay(CPdev* pdev);

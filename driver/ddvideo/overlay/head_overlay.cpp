@@ -19,7 +19,8 @@
 namespace {
 
 constexpr uint32_t kOverlayColours = 3;  // kind of output
-constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved, kPartEvents = kZoomEvents | kEventViewMoved;
+constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved,
+                   kPartEvents = kZoomEvents | kEventViewMoved;
 
 // Whoever draws it.
 HeadOverlayRecord* AnyOverlayOf(const CPdev* pdev) {
@@ -34,7 +35,7 @@ void ForEachMember(const HeadOverlayRecord* overlay, Act act) {
   if (overlay->plane) act(overlay->plane);
 }
 
-// ---- Members --------------------------------------------------------------------------------------------------------------
+// ---- Members --------------------------------------------------------------------------------------------------------
 
 void HeadOverlayMemberRelease(HeadOverlayRecord* overlay, uint32_t unit) {
   delete overlay->members[unit];
@@ -52,10 +53,12 @@ BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
 // The output that shows the desktop in another size. Null: there is none that films can be laid over.
 const CBackEndScaler* ViewOf(const CPdev* pdev) {
   const ScalerObject* active = pdev->shared->activeScaler;
-  if (!active || !active->isEnabled || active->sourceHead != pdev->headIndex || active->pipe >= kOverlayUnits) return nullptr;
+  if (!active || !active->isEnabled || active->sourceHead != pdev->headIndex || active->pipe >= kOverlayUnits)
+    return nullptr;
   const auto* view = static_cast<const CBackEndScaler*>(active->driverPart);
   // Colour keys of 8 bits are indexes, which it doesn't show.
-  const bool isAlike = pdev->bitsPerPixel > 8 && !pdev->transform.ShowsOther() && !view->parameters.rotation && !view->picture.count;
+  const bool isAlike =
+      pdev->bitsPerPixel > 8 && !pdev->transform.ShowsOther() && !view->parameters.rotation && !view->picture.count;
   return isAlike ? view : nullptr;
 }
 
@@ -188,8 +191,8 @@ void ShowAgain(HeadOverlayRecord* overlay) {
   if (!overlay->isUnchanged) ForEachMember(overlay, [](auto* member) { member->Hide(); });
 }
 
-// The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as nobody
-// needs their units.
+// The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as
+// nobody needs their units.
 void HeadOverlayOnModeChange(uint32_t, void* context) {
   const CPdev* changed = static_cast<CPdev*>(context);
   CAdapter* adapter = changed->adapter;
@@ -238,7 +241,8 @@ uint32_t ChainOf(const HeadOverlayRecord* overlay, const CSurface* film) {
 // Half as high as the film, with the colours that an output takes.
 BOOL DdCreateFieldSurface(HeadOverlayRecord* overlay, const CSurface* film) {
   const uint32_t height = (film->height + 1) / 2;
-  if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height)) DdDestroyFieldSurface(overlay);
+  if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height))
+    DdDestroyFieldSurface(overlay);
   if (overlay->field) return TRUE;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
@@ -251,7 +255,8 @@ BOOL DdCreateFieldSurface(HeadOverlayRecord* overlay, const CSurface* film) {
 }
 
 // FALSE: the field can't be had.
-BOOL PictureOf(HeadOverlayRecord* overlay, const COverlayParams& params, CSurface* film, uint32_t field, FilmPicture* picture) {
+BOOL PictureOf(HeadOverlayRecord* overlay, const COverlayParams& params, CSurface* film, uint32_t field,
+               FilmPicture* picture) {
   constexpr uint32_t kSingleFields = COverlayParams::Bob | COverlayParams::Interleaved;
   if (film->surfaceFlags & kSurfaceOfVideoPort) {
     // The board captures field by field. While its surfaces take turns, only the last whole one is fit to be seen.
@@ -292,7 +297,7 @@ HeadOverlayRecord* HeadOverlayOf(const CPdev* pdev) {
   return overlay && !overlay->isClients ? overlay : nullptr;
 }
 
-// ---- Films come and go ------------------------------------------------------------------------------------------------------
+// ---- Films come and go ----------------------------------------------------------------------------------------------
 
 BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst) {
   DevLockExpect(pdev->adapter);
@@ -302,7 +307,8 @@ BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst) {
   if (!isNew) {
     // Units that show the films' own memory have been set up for one kind of them.
     const CSurface* known = overlay->films[0].surface;
-    if ((IsLive(known) || IsLive(film)) && (IsLive(known) != IsLive(film) || known->format != film->format)) return FALSE;
+    if ((IsLive(known) || IsLive(film)) && (IsLive(known) != IsLive(film) || known->format != film->format))
+      return FALSE;
   }
   if (isFirst) ++overlay->chains;
   if (!overlay->films.Append({film, overlay->chains})) return FALSE;
@@ -370,7 +376,7 @@ CSurface* HeadOverlayCopyField(HeadOverlayRecord* overlay, CSurface* film, uint3
   return isDone ? overlay->field : nullptr;
 }
 
-// ---- What is shown ----------------------------------------------------------------------------------------------------------
+// ---- What is shown --------------------------------------------------------------------------------------------------
 
 BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params, uint32_t field) {
   if (params.shown && IsTooWide(overlay, params.surface)) DeleteMembers(overlay);
@@ -453,7 +459,7 @@ BOOL HeadOverlaySetColours(HeadOverlayRecord* overlay, const ColorAdjustBlock& c
   return isDone;
 }
 
-// ---- Whether there is one -----------------------------------------------------------------------------------------------------
+// ---- Whether there is one -------------------------------------------------------------------------------------------
 
 BOOL DdOverlayAvailable(const CPdev* pdev) {
   DevLockExpect(pdev->adapter);
@@ -464,7 +470,7 @@ BOOL DdOverlayAvailable(const CPdev* pdev) {
   return UnitsFor(pdev) || PlaneIsPossible(pdev);
 }
 
-// ---- Films in the desktop's picture -------------------------------------------------------------------------------------------
+// ---- Films in the desktop's picture ---------------------------------------------------------------------------------
 
 static COverlayPlane* PlaneOf(const CPdev* pdev) {
   const HeadOverlayRecord* overlay = pdev->adapter->overlays ? HeadOverlayOf(pdev) : nullptr;
@@ -484,7 +490,7 @@ void OverlayVsyncUpdate(CPdev* pdev) {
   plane->Tick();
 }
 
-// ---- Module -------------------------------------------------------------------------------------------------------------------
+// ---- Module ---------------------------------------------------------------------------------------------------------
 
 BOOL OverlayModuleInit(CPdev* pdev) {
   if (IsSolePdev(pdev)) pdev->adapter->overlays = new BoardOverlays;

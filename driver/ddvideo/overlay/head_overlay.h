@@ -44,13 +44,13 @@ struct BoardOverlays : DevObject {
 // Null when an application has no film there for the device.
 HeadOverlayRecord* HeadOverlayOf(const CPdev* pdev);
 
-// A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit for
-// it, and it isn't there.
+// A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit
+// for it, and it isn't there.
 BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst);
 // Before a surface goes. It is on no output afterwards.
 void HeadOverlayRelease(CPdev* pdev, CSurface* film);
-// A film that OpenGL programs draw on: it lies over the desktop, and isn't seen where it is black. It joins, when it hasn't
-// yet, and is shown at once. FALSE: it isn't there, since the head has another one or can't show it.
+// A film that OpenGL programs draw on: it lies over the desktop, and isn't seen where it is black. It joins, when it
+// hasn't yet, and is shown at once. FALSE: it isn't there, since the head has another one or can't show it.
 BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination);
 // Another film is on show.
 BOOL HeadOverlayIsTaken(const HeadOverlayRecord* overlay, const CSurface* film);

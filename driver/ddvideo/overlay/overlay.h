@@ -1,4 +1,5 @@
-// Films that applications lay over the desktop: what is to be shown, and what others ask about it. Under the device lock.
+// Films that applications lay over the desktop: what is to be shown, and what others ask about it. Under the device
+// lock.
 #pragma once
 
 #include "driver/display/flip_controller.h"

@@ -56,7 +56,8 @@ BOOL ParamsOf(const HeadOverlayRecord& overlay, const DD_UPDATEOVERLAYDATA& data
   }
   if (flags & (DDOVER_ALPHADESTCONSTOVERRIDE | DDOVER_ALPHADEST)) {
     params->flags |= COverlayParams::Alpha;
-    params->alpha = flags & DDOVER_ALPHADESTCONSTOVERRIDE ? data.overlayFX.dwAlphaDestConst : COverlayParams::kAlphaOfPixels;
+    params->alpha =
+        flags & DDOVER_ALPHADESTCONSTOVERRIDE ? data.overlayFX.dwAlphaDestConst : COverlayParams::kAlphaOfPixels;
   }
   if (flags & DDOVER_BOB) params->flags |= COverlayParams::Bob;
   if (flags & DDOVER_INTERLEAVED) params->flags |= COverlayParams::Interleaved;

@@ -82,7 +82,8 @@ BOOL COverlayPlane::FindKeyColour() {
   CSurface* sample = MakeSurface(Format::YUY2, {kWidth, kHeight}, kColumnOverlay);
   uint32_t offset;
   BOOL isFound = FALSE;
-  if (auto* pixels = sample ? reinterpret_cast<volatile uint32_t*>(SurfaceLock(sample, kLockWrite, &offset)) : nullptr) {
+  if (auto* pixels =
+          sample ? reinterpret_cast<volatile uint32_t*>(SurfaceLock(sample, kLockWrite, &offset)) : nullptr) {
     const uint32_t light = scene_.key >> 16 & 0xFF, u = scene_.key >> 8 & 0xFF, v = scene_.key & 0xFF;
     for (LONG i = 0; i < kWidth / 2; ++i) pixels[i] = light | u << 8 | light << 16 | v << 24;
     SurfaceUnlock(sample);
@@ -91,7 +92,8 @@ BOOL COverlayPlane::FindKeyColour() {
     frame.source = frame.window = frame.drawn = {0, 0, kWidth, 1};
     frame.isFiltered = FALSE;
     isFound = painter_.Draw(filmAlone_, frame, 0);
-    const auto* colours = isFound ? reinterpret_cast<const volatile uint32_t*>(SurfaceLock(filmAlone_, kLockRead, &offset)) : nullptr;
+    const auto* colours =
+        isFound ? reinterpret_cast<const volatile uint32_t*>(SurfaceLock(filmAlone_, kLockRead, &offset)) : nullptr;
     isFound = colours != nullptr;
     if (colours) {
       keyColour_ = pdev->bitsPerPixel == 16 ? colours[0] & 0xFFFF : colours[0] & 0xFFFFFF;
@@ -220,7 +222,8 @@ void COverlayPlane::Hide() {
 }
 
 BOOL COverlayPlane::IsSurfaceBusy(const CSurface* film) const {
-  return isShown_ && (!film || film == scene_.frame.film) && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop);
+  return isShown_ && (!film || film == scene_.frame.film) &&
+         FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop);
 }
 
 void COverlayPlane::ReleaseSurface(const CSurface* film) {

@@ -1,6 +1,6 @@
-// A film where no unit can show one: the outputs show copies of the desktop in which the engine has drawn it. The desktop
-// itself stays as it is, and what is drawn there appears with the next copy. Under the device lock and the hardware-access
-// guard.
+// A film where no unit can show one: the outputs show copies of the desktop in which the engine has drawn it. The
+// desktop itself stays as it is, and what is drawn there appears with the next copy. Under the device lock and the
+// hardware-access guard.
 #pragma once
 
 #include "driver/ddvideo/overlay/overlay.h"
@@ -57,8 +57,8 @@ class COverlayPlane : public DevObject {
   CSurface* buffers_[2] = {};
   uint32_t next_ = 0;
   BOOL holdsFlipMode_ = FALSE;
-  // The engine finds no key among brightness and colours, and doesn't read where it draws: a copy of the film that has the
-  // desktop's pixels, for keys and gamma.
+  // The engine finds no key among brightness and colours, and doesn't read where it draws: a copy of the film that has
+  // the desktop's pixels, for keys and gamma.
   CSurface* filmAlone_ = nullptr;
   uint32_t keyColour_ = 0;  // there
   CFilmPainter painter_;

@@ -110,8 +110,8 @@ static BOOL ControlsOf(const ColorAdjustBlock& colours, ProcAmp* controls) {
                .contrast = static_cast<float>(colours.contrast) * 0.0001f,
                .saturation = static_cast<float>(saturation) * 0.000099f,
                .hue = static_cast<float>(colours.hue) * 0.017453292f};
-  return colours.brightness != neutral.brightness || colours.contrast != neutral.contrast || colours.hue != neutral.hue ||
-         saturation != neutral.saturation;
+  return colours.brightness != neutral.brightness || colours.contrast != neutral.contrast ||
+         colours.hue != neutral.hue || saturation != neutral.saturation;
 }
 
 void CFilmPainter::SetColours(const ColorAdjustBlock& colours, BOOL evenWhenNeutral) {
@@ -119,7 +119,8 @@ void CFilmPainter::SetColours(const ColorAdjustBlock& colours, BOOL evenWhenNeut
   programFormat_ = nullptr;
 }
 
-// Above the first row of a plane lies another one, which filters would mix in. Blits mind that where films become higher.
+// Above the first row of a plane lies another one, which filters would mix in. Blits mind that where films become
+// higher.
 static bool MayFilter(const PresenterFrame& frame) {
   const uint32_t format = frame.film->format->id;
   if (frame.field || (format != Format::YV12 && format != Format::NV12)) return true;
@@ -148,7 +149,8 @@ BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWrite
   return SurfaceBlt3d(field, film, &blit);
 }
 
-BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey, const FilmRecord& record) {
+BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey,
+                        const FilmRecord& record) {
   Blt3dDesc blit;
   blit.flags = flags;
   if (record.lists) blit.flags |= Blt3dDesc::RecordList;

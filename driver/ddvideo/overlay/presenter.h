@@ -1,9 +1,9 @@
-// Draws films with the 3D engine into two or three surfaces, which take turns where a flip controller shows them. So films
-// get every format, size and control of colours, whatever their output can do. Under the device lock and the
+// Draws films with the 3D engine into two or three surfaces, which take turns where a flip controller shows them. So
+// films get every format, size and control of colours, whatever their output can do. Under the device lock and the
 // hardware-access guard.
 //
-// Films that change without their player are drawn again by the miniport: at each field it carries out the register writes
-// that the last drawing has recorded (PresenterRecord::lists), into the next of the surfaces.
+// Films that change without their player are drawn again by the miniport: at each field it carries out the register
+// writes that the last drawing has recorded (PresenterRecord::lists), into the next of the surfaces.
 #pragma once
 
 #include "driver/display/colour_adjust.h"
@@ -43,7 +43,8 @@ class CFilmPainter {
  public:
   void SetColours(const ColorAdjustBlock& colours, BOOL evenWhenNeutral = FALSE);
   // With flags of Blt3dDesc. The key is a pixel of the film's, for ColourKey.
-  BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0, const FilmRecord& record = {});
+  BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0,
+            const FilmRecord& record = {});
 
  private:
   ProcAmp colours_;

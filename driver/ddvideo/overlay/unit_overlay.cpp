@@ -14,14 +14,15 @@
 #include "driver/display/palette.h"
 #include "driver/memory/resource.h"
 
-// ---- Scaling -------------------------------------------------------------------------------------------------------------
+// ---- Scaling --------------------------------------------------------------------------------------------------------
 
 // Positions have 14 bits behind the point.
 BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce,
                   OverlayScaling* scaling) {
   constexpr uint32_t kOne = 1u << 14;
   const uint32_t lines = static_cast<uint32_t>(RectHeight(place.source)) * linesAtOnce;
-  const auto height = static_cast<uint32_t>(RectHeight(place.whole)), to = static_cast<uint32_t>(RectWidth(place.whole));
+  const auto height = static_cast<uint32_t>(RectHeight(place.whole)),
+             to = static_cast<uint32_t>(RectWidth(place.whole));
   const auto from = static_cast<uint32_t>(RectWidth(place.source));
   if (!to || !from || (lines != height && lines != height + 1)) return FALSE;
   const uint32_t k = columnsAtOnce, f = mayFilter && k * from != to && to >= 3;
@@ -64,7 +65,10 @@ RECTL OverlayWindow(const CPdev* pdev, const COverlayParams& params, PresenterFr
   if (!shown.active) return window;
   if (shown.flags & kTransformMoves) {
     Transform2dRect(shown, &window, nullptr, FALSE);
-    frame->rotation = shown.flags & kTransformQuarter ? 1 : shown.flags & kTransformHalf ? 2 : shown.flags & kTransformThreeQuarters ? 3 : 0;
+    frame->rotation = shown.flags & kTransformQuarter         ? 1
+                      : shown.flags & kTransformHalf          ? 2
+                      : shown.flags & kTransformThreeQuarters ? 3
+                                                              : 0;
   }
   if (shown.flags & kTransformFlipX) frame->flips ^= 1;
   if (shown.flags & kTransformFlipY) frame->flips ^= 2;
@@ -104,7 +108,8 @@ constexpr uint32_t KeyWord(const Bytes& colour, int32_t wider) {
 // As desktops have it that are shown grey.
 uint32_t GreyWord(const Bytes& colour) {
   const auto channel = [](int32_t value) { return static_cast<uint32_t>(value); };
-  return DeepColour(channel(colour.red) << 16 | channel(colour.green) << 8 | channel(colour.blue), true) & ~kStepsOfByte;
+  return DeepColour(channel(colour.red) << 16 | channel(colour.green) << 8 | channel(colour.blue), true) &
+         ~kStepsOfByte;
 }
 
 int32_t ByteOf(uint32_t pixel, uint32_t mask, uint32_t shift) {
@@ -135,7 +140,7 @@ void OverlayBandwidthNotify(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOv
 
 }  // namespace
 
-// ---- The unit -------------------------------------------------------------------------------------------------------------
+// ---- The unit -------------------------------------------------------------------------------------------------------
 
 uint32_t CFlipOverlay::Read(uint32_t offset) const { return RegRead(pdev->adapter, offset); }
 void CFlipOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev->adapter, offset, value); }
@@ -158,7 +163,8 @@ BOOL CFlipOverlay::Create(CSurface* film, BOOL isScaled) {
     if (!presenter) return FALSE;
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
     // The unit stretches lines by itself, so that they needn't be longer than the film's.
-    const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width, height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
+    const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width,
+                   height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
     if (!presenter->PresenterCreateBuffers(format, width, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))
@@ -203,7 +209,8 @@ void CFlipOverlay::SetGamma(int32_t percent) {
 
 void CFlipOverlay::WriteScaler(const RECTL& source, const OverlayScaling& scaling) {
   constexpr uint32_t kWide = 64;  // columns, from which on the miniport wants to know
-  uint32_t control = Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines | kOverlayDoublesColumns);
+  uint32_t control =
+      Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines | kOverlayDoublesColumns);
   if (scaling.filters) control |= kOverlayFilters;
   if (linesAtOnce_ == 2) control |= kOverlayDoublesLines;
   if (columnsAtOnce_ == 2) control |= kOverlayDoublesColumns;
@@ -238,7 +245,8 @@ void CFlipOverlay::Hide() {
   uint32_t output;
   const uint32_t pipe = OverlayPipe(unit);
   // Another head may have got the pipe for an output meanwhile.
-  if (!FindOutputOfPipe(pdev->adapter->headTable, pipe, 0, &output)) Write(PipeControl(pipe), Read(PipeControl(pipe)) & ~kPipeEnable);
+  if (!FindOutputOfPipe(pdev->adapter->headTable, pipe, 0, &output))
+    Write(PipeControl(pipe), Read(PipeControl(pipe)) & ~kPipeEnable);
   FlipControllerWaitVblank(flips);
   Write(OverlayMixer(unit), Read(OverlayMixer(unit)) & ~kOverlayVisible);
   if (presenter) presenter->PresenterSetMode(kPresenterOff);
@@ -247,7 +255,7 @@ void CFlipOverlay::Hide() {
   OverlayBandwidthNotify(pdev, FALSE);
 }
 
-// ---- What is shown --------------------------------------------------------------------------------------------------------
+// ---- What is shown --------------------------------------------------------------------------------------------------
 
 void CFlipOverlay::SetViewport(const RECTL& desktop, const RECTL& output) {
   if (RectEqual(desktop, desktop_) && RectEqual(output, output_)) return;
@@ -260,7 +268,8 @@ CFlipOverlay::Key CFlipOverlay::KeyFor(const COverlayParams& params) const {
   if (params.flags & COverlayParams::DestinationKey) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
     Bytes low = BytesOf(*format, params.destinationKey.low), high = BytesOf(*format, params.destinationKey.high);
-    if (pdev->transform.active && pdev->transform.flags & kTransformGrey) return {Key::Desktop, GreyWord(low), GreyWord(high) | kStepsOfByte};
+    if (pdev->transform.active && pdev->transform.flags & kTransformGrey)
+      return {Key::Desktop, GreyWord(low), GreyWord(high) | kStepsOfByte};
     return {Key::Desktop, KeyWord(low, 0), KeyWord(high, 0) | kStepsOfByte};
   }
   if (params.flags & COverlayParams::SourceKey) {
@@ -287,8 +296,10 @@ BOOL CFlipOverlay::ComputeGeometry(const COverlayParams& params, OverlayPlace* p
       };
       const LONG width = RectWidth(desktop_), height = RectHeight(desktop_);
       const LONG newWidth = RectWidth(output_), newHeight = RectHeight(output_);
-      *r = {scale(r->left, desktop_.left, width, output_.left, newWidth), scale(r->top, desktop_.top, height, output_.top, newHeight),
-            scale(r->right, desktop_.left, width, output_.left, newWidth), scale(r->bottom, desktop_.top, height, output_.top, newHeight)};
+      *r = {scale(r->left, desktop_.left, width, output_.left, newWidth),
+            scale(r->top, desktop_.top, height, output_.top, newHeight),
+            scale(r->right, desktop_.left, width, output_.left, newWidth),
+            scale(r->bottom, desktop_.top, height, output_.top, newHeight)};
     };
     map(&whole);
     map(&seen);
@@ -332,7 +343,10 @@ BOOL CFlipOverlay::SetFieldMode(const COverlayParams& params) {
   if (!presenter) return TRUE;
   if (isCaptured && flipsItself) return FALSE;  // the port does it
   constexpr uint32_t kParameter = 20;
-  return presenter->PresenterSetMode(isCaptured ? kPresenterRunsLists : flipsItself ? kPresenterRunsLists4 : kPresenterOff, kParameter);
+  return presenter->PresenterSetMode(isCaptured    ? kPresenterRunsLists
+                                     : flipsItself ? kPresenterRunsLists4
+                                                   : kPresenterOff,
+                                     kParameter);
 }
 
 BOOL CFlipOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
@@ -355,7 +369,8 @@ BOOL CFlipOverlay::Update(const COverlayParams& params, const FilmPicture& pictu
   if (!SetFieldMode(params)) return FALSE;
   // The output's fields take their lines with each flip.
   const uint32_t parityBefore = flips->defaultParity, parity = IsInterlaced() && !(place.destination.top & 1);
-  const bool isNew = isFresh_ || !isShown_ || (presenter && presenter->record->mode != modeBefore) || parity != parityBefore;
+  const bool isNew =
+      isFresh_ || !isShown_ || (presenter && presenter->record->mode != modeBefore) || parity != parityBefore;
   flips->defaultParity = parity;
   if (isNew || !(frame == frame_) || params.surface->surfaceFlags & kSurfaceNewFilm) {
     const PresenterFrame before = frame_;
@@ -403,7 +418,8 @@ BOOL CFlipOverlay::MoveTo(LONG x, LONG y) {
   const RECTL &old = place_.destination, &whole = place_.whole;
   const LONG right = x + RectWidth(old), bottom = y + RectHeight(old);
   if ((columnsAtOnce_ == 2 && x & 1) || (IsInterlaced() && (y ^ old.top) & 1)) return FALSE;
-  const bool wasWhole = old.left == whole.left && old.right == whole.right && !frame_.window.top && frame_.window.bottom == frame_.drawn.bottom;
+  const bool wasWhole = old.left == whole.left && old.right == whole.right && !frame_.window.top &&
+                        frame_.window.bottom == frame_.drawn.bottom;
   if (!wasWhole || x < 0 || y < 0 || right > pdev->width || bottom > pdev->height) return FALSE;
   place_.destination = place_.whole = {x, y, right, bottom};
   WriteDestination(place_.destination);

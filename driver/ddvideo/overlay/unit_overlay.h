@@ -1,12 +1,13 @@
-// A film on one of the board's two overlay units, which lays it over the picture of the pipe with the same number. The unit
-// stretches lines, but no columns, and shows few formats: so it mostly gets what a presenter has drawn for it. Under the
-// device lock and the hardware-access guard.
+// A film on one of the board's two overlay units, which lays it over the picture of the pipe with the same number. The
+// unit stretches lines, but no columns, and shows few formats: so it mostly gets what a presenter has drawn for it.
+// Under the device lock and the hardware-access guard.
 #pragma once
 
 #include "driver/ddvideo/overlay/overlay.h"
 #include "driver/ddvideo/overlay/presenter.h"
 
-// What the outputs read in the desktop's place may be turned or doubled. Where a film's window lies there, and how the film.
+// What the outputs read in the desktop's place may be turned or doubled. Where a film's window lies there, and how the
+// film.
 SIZEL ShownSize(const CPdev* pdev);
 RECTL OverlayWindow(const CPdev* pdev, const COverlayParams& params, PresenterFrame* frame);
 
@@ -26,7 +27,8 @@ struct OverlayScaling {
   bool operator==(const OverlayScaling&) const = default;
 };
 // FALSE for what it can't do: another height, and lines that become shorter.
-BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce, OverlayScaling* scaling);
+BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce,
+                  OverlayScaling* scaling);
 
 class CFlipOverlay : public DevObject {
  public:
@@ -35,8 +37,8 @@ class CFlipOverlay : public DevObject {
   CFlipOverlay(const CFlipOverlay&) = delete;
   CFlipOverlay& operator=(const CFlipOverlay&) = delete;
 
-  // For films like this one; for an output that shows the desktop in another size. FALSE leaves an object that can only be
-  // deleted.
+  // For films like this one; for an output that shows the desktop in another size. FALSE leaves an object that can only
+  // be deleted.
   BOOL Create(CSurface* film, BOOL isScaled);
   // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
   void SetViewport(const RECTL& desktop, const RECTL& output);

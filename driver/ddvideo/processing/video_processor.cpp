@@ -11,7 +11,7 @@
 #include "driver/surface/dma_transfer.h"
 #include "platform/board.h"
 
-// ---- Drawing ---------------------------------------------------------------------------------------------------------
+// ---- Drawing --------------------------------------------------------------------------------------------------------
 
 void CVideoProcTexSet::SetSourceMode(uint32_t serial) {
   if (source->block) source->block->lastUse = serial;
@@ -89,8 +89,8 @@ HRESULT DrawPicture(CPdev* pdev, CSurface* target, CSurface* source, const Blt3d
 ProcAmp ControlsOf(const VideoControls& controls) {
   constexpr float kMostSaturation = 1.98f;  // that the combiner's constants can hold
   const float contrast = controls.contrast * 0.2f, saturation = controls.saturation * 0.198f * contrast;
-  return {TRUE, controls.brightness * 0.0076953126f, contrast, saturation < kMostSaturation ? saturation : kMostSaturation,
-          controls.hue * 0.017453292f};
+  return {TRUE, controls.brightness * 0.0076953126f, contrast,
+          saturation < kMostSaturation ? saturation : kMostSaturation, controls.hue * 0.017453292f};
 }
 
 // Surfaces of a blit: the first is drawn to.
@@ -104,18 +104,20 @@ HRESULT TakeSurfaces(const CPdev* pdev, const DD_RENDERMOCOMPDATA& data, CSurfac
 
 }  // namespace
 
-// ---- Bob -------------------------------------------------------------------------------------------------------------
+// ---- Bob ------------------------------------------------------------------------------------------------------------
 
 BOOL DxvaBobCreate(CDxvaBobDevice* bob, const DXVA_VideoDesc& film) {
   DevLockExpect(bob->pdev->adapter);
   bob->width = film.SampleWidth;
   bob->height = film.SampleHeight;
-  if (!IsPacked(film.d3dFormat) || !bob->width || bob->width > kLargestSide || bob->height < 2 || bob->height > kLargestSide)
+  if (!IsPacked(film.d3dFormat) || !bob->width || bob->width > kLargestSide || bob->height < 2 ||
+      bob->height > kLargestSide)
     return FALSE;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.column = kColumnPlain;
-  request.format = FindFormatById(bob->pdev->adapter->formats, film.d3dFormat == FourCC("YUY2") ? Format::YUY2 : Format::UYVY);
+  request.format =
+      FindFormatById(bob->pdev->adapter->formats, film.d3dFormat == FourCC("YUY2") ? Format::YUY2 : Format::UYVY);
   request.width = bob->width;
   request.height = bob->height / 2;
   bob->work = SurfaceCreate(bob->pdev, &request);
@@ -136,7 +138,8 @@ HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data)
       !IsWithin(from, bob->width, bob->height) || !IsWithin(to, destination->width, destination->height))
     return E_INVALIDARG;
   const bool isToYuv = destination->format->formatClass == kFormatYuv;
-  if (isToYuv && (destination->format != source->format || RectWidth(from) != RectWidth(to) || IsOdd(from.left ^ to.left)))
+  if (isToYuv &&
+      (destination->format != source->format || RectWidth(from) != RectWidth(to) || IsOdd(from.left ^ to.left)))
     return E_INVALIDARG;
   from.top /= 2;
   from.bottom /= 2;
@@ -173,7 +176,7 @@ HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data)
   return DrawPicture(bob->pdev, destination, work, blit);
 }
 
-// ---- ProcAmp ---------------------------------------------------------------------------------------------------------
+// ---- ProcAmp --------------------------------------------------------------------------------------------------------
 
 HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
   DevLockExpect(pdev->adapter);
@@ -220,7 +223,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
   return DD_OK;
 }
 
-// ---- What the container says -----------------------------------------------------------------------------------------
+// ---- What the container says ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -236,7 +239,8 @@ constexpr Range kRanges[] = {
     {DXVA_ProcAmp_Hue, {-180, 180, 0, 1}},
     {DXVA_ProcAmp_Saturation, {0, 10, 5, 0.01f}},
 };
-constexpr DWORD kAllControls = DXVA_ProcAmp_Brightness | DXVA_ProcAmp_Contrast | DXVA_ProcAmp_Hue | DXVA_ProcAmp_Saturation;
+constexpr DWORD kAllControls =
+    DXVA_ProcAmp_Brightness | DXVA_ProcAmp_Contrast | DXVA_ProcAmp_Hue | DXVA_ProcAmp_Saturation;
 
 bool IsDescribed(const DXVA_VideoDesc& film) {
   constexpr DWORD kUnknown = 0xFFFFFFFF;

@@ -35,7 +35,7 @@ class CDxvaBobDevice : public DevObject {
 };
 BOOL DxvaBobCreate(CDxvaBobDevice* bob, const DXVA_VideoDesc& film);
 
-// ---- Requests, under the device lock, the hardware-access guard and a CFpuGuard --------------------------------------
+// ---- Requests, under the device lock, the hardware-access guard and a CFpuGuard -------------------------------------
 
 HRESULT DxvaDeinterlaceQueryModes(const DD_RENDERMOCOMPDATA& data);
 HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data);

@@ -79,7 +79,7 @@ uint32_t FilterFor(SIZEL from, const RECTL& to, uint32_t outputKind) {
 
 }  // namespace
 
-// ---- On and off --------------------------------------------------------------------------------------------------------
+// ---- On and off -----------------------------------------------------------------------------------------------------
 
 CBackEndScaler::~CBackEndScaler() { Disable(); }
 
@@ -185,7 +185,7 @@ void CBackEndScaler::LoseDesktop() {
   for (const Output& output : outputs_) SurfaceClearBlack(output.surface);
 }
 
-// ---- Frames --------------------------------------------------------------------------------------------------------------
+// ---- Frames ---------------------------------------------------------------------------------------------------------
 
 void CBackEndScaler::AwaitTimer() {
   isPrepared_ = FALSE;
@@ -342,7 +342,7 @@ BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   return TRUE;
 }
 
-// ---- Who asks for frames -------------------------------------------------------------------------------------------------
+// ---- Who asks for frames --------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -386,7 +386,8 @@ void ScalerPacedRefresh(CPdev* pdev) {
   // What was drawn on the picture of a turned desktop alone.
   if (pdev->transform.active) DdPrimaryPull(pdev);
   CFlipController* flips = SharedFlips(pdev);
-  if (!flips->queue.crtc->IsEnabled() || !Hw2dSemAcquire(record, pdev->engineOwner)) return;  // asleep: no blank would come
+  if (!flips->queue.crtc->IsEnabled() || !Hw2dSemAcquire(record, pdev->engineOwner))
+    return;  // asleep: no blank would come
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a scaled output");
   ScalerOf(record)->Render(pdev, TRUE);
   Hw2dSemRelease(record);
@@ -407,7 +408,7 @@ void ScalersLeave(CPdev* pdev) {
   }
 }
 
-// ---- The display ---------------------------------------------------------------------------------------------------------
+// ---- The display ----------------------------------------------------------------------------------------------------
 
 BOOL ScalerResetModuleInit(CPdev* pdev) {
   if (!IsSolePdev(pdev)) return TRUE;

@@ -1,5 +1,5 @@
-// Shows a desktop in another size on an output. The 3D engine draws it into one of three surfaces that take turns there:
-// with the desktop's own drawing, once a blank at most, and with the timer when something is left to be shown.
+// Shows a desktop in another size on an output. The 3D engine draws it into one of three surfaces that take turns
+// there: with the desktop's own drawing, once a blank at most, and with the timer when something is left to be shown.
 #pragma once
 
 #include "driver/ddvideo/scaler/line_filter.h"

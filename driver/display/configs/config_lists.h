@@ -24,4 +24,6 @@ CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayCon
 CDisplayConfig* ConfigListReplaced(CConfigListSet* set, const CDisplayConfig* config);         // loses its place
 CDisplayConfig* ConfigListCurrent(CConfigListSet* set);
 CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type);
-inline BOOL ConfigListContains(CConfigListSet* set, uint32_t type) { return ConfigListFindByType(set, type) != nullptr; }
+inline BOOL ConfigListContains(CConfigListSet* set, uint32_t type) {
+  return ConfigListFindByType(set, type) != nullptr;
+}

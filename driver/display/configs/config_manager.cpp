@@ -88,7 +88,7 @@ void LeaveDefaultModes(CDisplayConfigManager* manager, const CDisplayConfig* con
   FlipQueueSetMask(&SharedFlips(first)->queue, kFlipDesktop);
 }
 
-// ---- The scaler of a head ---------------------------------------------------------------------------------------------
+// ---- The scaler of a head -------------------------------------------------------------------------------------------
 
 void ReleaseScaler(CPdev* pdev, CDisplayHead* head) {
   if (!head->scaler) return;
@@ -105,7 +105,7 @@ void SetUpScaler(CPdev* pdev, CDisplayHead* head, CDisplayConfig* config) {
   if (head->scaler && !config->ProgramScaler(head->scaler)) ReleaseScaler(pdev, head);
 }
 
-// ---- Programming a head -----------------------------------------------------------------------------------------------
+// ---- Programming a head ---------------------------------------------------------------------------------------------
 
 uint32_t RefreshOf(const CDisplayConfig* config) {
   const ModeRecord& mode = config->mode;
@@ -185,7 +185,8 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
 CDisplayConfig* SharingPartner(CDisplayConfigManager* manager, CDisplayHead* head, const CDisplayConfig* config) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
   CDisplayConfig* other = partner ? CurrentOf(manager, partner) : nullptr;
-  const BOOL shares = other && !other->waits && other->mode.outputMask & config->mode.outputMask & (kAnyHead | kAnyOutput);
+  const BOOL shares =
+      other && !other->waits && other->mode.outputMask & config->mode.outputMask & (kAnyHead | kAnyOutput);
   return shares && config->flags & kConfigMayReplace && DisplayHeadPdev(partner) ? other : nullptr;
 }
 
@@ -255,7 +256,7 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
   return TRUE;
 }
 
-// ---- Base switches: all of a head's configurations go off and come back -------------------------------------------------
+// ---- Base switches: all of a head's configurations go off and come back ---------------------------------------------
 
 // While the other head's desktop covers its output, head 1 has nothing to show a picture on.
 BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
@@ -351,7 +352,8 @@ class RemovedConfigs {
     uint32_t actions = 0;
     for (CConfigList& list : lists->lists) {
       for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
-        if (entry->kind != kListSwitch && entry->state == ConfigState::Active && !entry->waits) Start(manager_, head_, entry, &actions);
+        if (entry->kind != kListSwitch && entry->state == ConfigState::Active && !entry->waits)
+          Start(manager_, head_, entry, &actions);
     }
   }
 
@@ -429,7 +431,8 @@ void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
 // The miniport has forgotten the view, and the desktop may have another size.
 void ShowViewAgain(CDisplayConfigManager* manager, CDisplayHead* partner, const CDisplayHead* followed) {
   const CDisplayConfig* config = ShownOf(manager, partner);
-  if (config && config->type == kConfigPartnerView && partner->parameters.partnerView.followedHead == followed->headIndex)
+  if (config && config->type == kConfigPartnerView &&
+      partner->parameters.partnerView.followedHead == followed->headIndex)
     DisplaySwitchConfig(manager, partner, TRUE, kConfigPartnerView);
 }
 
@@ -455,7 +458,7 @@ BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL 
   return TRUE;
 }
 
-// ---- Trials -------------------------------------------------------------------------------------------------------------
+// ---- Trials ---------------------------------------------------------------------------------------------------------
 
 // The head's record becomes what the configuration would make of it.
 BOOL Try(CDisplayHead* head, CDisplayConfig* config) {
@@ -501,7 +504,7 @@ BOOL TrySwitch(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, 
   return done;
 }
 
-// ---- Switches -----------------------------------------------------------------------------------------------------------
+// ---- Switches -------------------------------------------------------------------------------------------------------
 
 // The change waits for the next mode set, which brings the type back.
 void PutOff(CDisplayHead* head, const CDisplayConfig* config) {
@@ -689,7 +692,7 @@ void RefreshOutputProperties(CPdev* pdev) {
 
 }  // namespace
 
-// ---- Life ---------------------------------------------------------------------------------------------------------------
+// ---- Life -----------------------------------------------------------------------------------------------------------
 
 CDisplayConfigManager::~CDisplayConfigManager() {
   delete views;  // they are registered with the lists
@@ -751,7 +754,7 @@ void DisplayHeadsModuleCleanup(CPdev* pdev) {
   pdev->adapter->displayConfigs = nullptr;
 }
 
-// ---- Questions ------------------------------------------------------------------------------------------------------------
+// ---- Questions ------------------------------------------------------------------------------------------------------
 
 BOOL DisplayCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config) {
   if (!config) return FALSE;
@@ -781,7 +784,7 @@ CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayH
   return partner->initialised ? partner : nullptr;
 }
 
-// ---- Switches -------------------------------------------------------------------------------------------------------------
+// ---- Switches -------------------------------------------------------------------------------------------------------
 
 BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters) {
   if (!manager || !head || !parameters) return FALSE;

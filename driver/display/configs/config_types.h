@@ -5,8 +5,8 @@
 
 class CHeadViewSet;
 
-// A configuration of the type with the parameters that the head has stored. Null for a type that doesn't exist, and when
-// memory is refused.
+// A configuration of the type with the parameters that the head has stored. Null for a type that doesn't exist, and
+// when memory is refused.
 CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views);
 
 // The same by family; null for a type of another one.

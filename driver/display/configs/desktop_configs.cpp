@@ -117,7 +117,7 @@ bool HasGrid(CDisplayHead* head, uint32_t columns, uint32_t rows) {
   return table && table->columns == columns && table->rows == rows;
 }
 
-// ---- The ordinary desktop, turned if asked ----------------------------------------------------------------------------
+// ---- The ordinary desktop, turned if asked --------------------------------------------------------------------------
 
 class CDisplayConfigType1 final : public CDesktopConfig {
  public:
@@ -183,7 +183,7 @@ void CDisplayConfigType1::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
   if (LayoutTransform(shape, onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
 }
 
-// ---- An arrangement of outputs ----------------------------------------------------------------------------------------
+// ---- An arrangement of outputs --------------------------------------------------------------------------------------
 
 class CDisplayConfigType10 final : public CDesktopConfig {
  public:
@@ -226,7 +226,7 @@ BOOL CDisplayConfigType10::ProgramScaler(CBackEndScaler* scaler) {
   return CDisplayConfig::ProgramScaler(scaler);
 }
 
-// ---- A desktop that is twice as wide or high --------------------------------------------------------------------------
+// ---- A desktop that is twice as wide or high ------------------------------------------------------------------------
 
 class CDisplayConfigType11 final : public CDesktopConfig {
  public:
@@ -254,7 +254,8 @@ Layout CDisplayConfigType11::ChooseLayout(CDisplayHead* onHead, CPdev*) {
   return {kLayoutWideTurned, kTwoColumns | TurnOf(rotation)};
 }
 
-// Outputs that are turned where they stand make a desktop that is wide, those that are turned together one that is high.
+// Outputs that are turned where they stand make a desktop that is wide, those that are turned together one that is
+// high.
 uint32_t CDisplayConfigType11::Shape() const {
   const auto& [isSideBySide, kind, rotation, turn] = parameters_;
   if (!IsRotated(rotation)) return isSideBySide ? kShapeSideBySide : kShapeStacked;
@@ -280,7 +281,7 @@ BOOL CDisplayConfigType11::ProgramScaler(CBackEndScaler* scaler) {
   return CDisplayConfig::ProgramScaler(scaler);
 }
 
-// ---- A desktop over a grid of outputs ---------------------------------------------------------------------------------
+// ---- A desktop over a grid of outputs -------------------------------------------------------------------------------
 
 class CDisplayConfigType16 final : public CDesktopConfig {
  public:

@@ -111,7 +111,7 @@ BOOL PassesValidation(CDisplayConfig* config, CDisplayHead* head, CPdev* pdev, c
 
 }  // namespace
 
-// ---- Exchange with the miniport ---------------------------------------------------------------------------------------
+// ---- Exchange with the miniport -------------------------------------------------------------------------------------
 
 BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t layoutParameter) {
   CPdev* pdev = DisplayHeadPdev(head);
@@ -182,7 +182,7 @@ BOOL DisplayConfigFilterModes(CDisplayConfig* config, CDisplayHead* head, ModeRe
   return TRUE;
 }
 
-// ---- Questions --------------------------------------------------------------------------------------------------------
+// ---- Questions ------------------------------------------------------------------------------------------------------
 
 uint32_t DispCfgHeadIndex(const CDisplayConfig* config) {
   for (uint32_t i = 0; i < kOutputs; ++i)
@@ -250,7 +250,7 @@ void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a,
   if (config->notifyList) NotifyBroadcastArgs(config->notifyList, event, a, b);
 }
 
-BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { 
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) {
   return SetScaler(scaler, 1, DispCfgHeadNumber(this)) && DispCfgHeadIndex(this) != 0;
 }
 
@@ -272,7 +272,7 @@ BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t so
   return ScalerSetParams(scaler, parameters);
 }
 
-// ---- Modes of the block that a device asked for last ------------------------------------------------------------------
+// ---- Modes of the block that a device asked for last ----------------------------------------------------------------
 
 struct ConfigModeCache : DevObject {
   ~ConfigModeCache() { DevFree(modes); }

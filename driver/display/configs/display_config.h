@@ -73,7 +73,7 @@ class CDisplayConfig : public DevObject {
 
 inline constexpr uint32_t kAnyRefresh = 0xFFFFFFFF;
 
-// ---- Exchange with the miniport. All of it happens or nothing: after a failure the configuration is as before. -------
+// ---- Exchange with the miniport. All of it happens or nothing: after a failure the configuration is as before. ------
 
 BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t layoutParameter);
 // The mode set of a configuration. `pdev` may be null: then it is the head's.
@@ -101,7 +101,7 @@ inline SIZEL ModeCellSize(const ModeRecord& mode, bool isTurned = false) {
 // Where a part of the desktop lies in the picture that shows it turned.
 RECTL TurnedPart(const RECTL& part, SIZEL desktop, uint32_t quarterTurns);
 
-// ---- Questions --------------------------------------------------------------------------------------------------------
+// ---- Questions ------------------------------------------------------------------------------------------------------
 
 // FALSE when the mode selects no output.
 BOOL DisplayConfigOutputRect(const CDisplayConfig* config, RECTL* rect);
@@ -115,7 +115,7 @@ inline constexpr uint32_t kNoOutputRecord = 65535;
 uint32_t DispCfgHeadIndex(const CDisplayConfig* config);  // the output record that the mode selects, or kNoOutputRecord
 int32_t DispCfgHeadNumber(const CDisplayConfig* config);  // -1: neither head 0 nor head 1
 
-// ---- The list of modes of the block that a device has asked for last ---------------------------------------------------
+// ---- The list of modes of the block that a device has asked for last ------------------------------------------------
 
 struct ConfigModeRequest { uint32_t index; ConfigBlock block; };
 struct ConfigModeReply { ModeRecord mode; uint32_t valid; };

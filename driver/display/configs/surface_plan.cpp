@@ -80,7 +80,7 @@ uint32_t PlaceSlot(CDisplaySurfacePlan* plan, const CDisplaySurfaceSlot& slot) {
 
 }  // namespace
 
-// ---- Slots -----------------------------------------------------------------------------------------------------------
+// ---- Slots ----------------------------------------------------------------------------------------------------------
 
 BOOL IsPrimarySlotKind(uint32_t kind) { return kind == kSurfacePrimary || kind == kSurfacePrimary2; }
 
@@ -109,7 +109,7 @@ BOOL DisplaySurfaceSlotSetParam(CDisplaySurfaceSlot* slot, uint32_t address) {
   return DisplaySurfaceSlotAssign(slot, slot->chipWord, descriptor);
 }
 
-// ---- The plan --------------------------------------------------------------------------------------------------------
+// ---- The plan -------------------------------------------------------------------------------------------------------
 
 void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemoryPlan* memory, uint32_t parameter) {
   for (CDisplaySurfaceSlot& slot : plan->slots) DisplaySurfaceSlotReset(&slot);
@@ -129,8 +129,8 @@ void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply) {
   }
 }
 
-BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth, const uint32_t* extra,
-                        uint32_t head, uint32_t kind) {
+BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth,
+                        const uint32_t* extra, uint32_t head, uint32_t kind) {
   if (IsPrimarySlotKind(kind) && DisplayPlanPrimarySlot(plan)) return FALSE;
   SurfaceDescriptor descriptor = {width, height, depth, 0, head, kind, 0, {}};
   if (extra) MemCopyBytes(descriptor.passedBack, extra, sizeof descriptor.passedBack);

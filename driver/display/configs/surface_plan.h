@@ -34,9 +34,10 @@ class CDisplaySurfacePlan {
 
 void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemoryPlan* memory, uint32_t parameter);
 void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply);
-// FALSE when there is no slot, no memory, or a primary surface already. `extra`: twelve words for the miniport, or null.
-BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth, const uint32_t* extra,
-                        uint32_t head, uint32_t kind);
+// FALSE when there is no slot, no memory, or a primary surface already. `extra`: twelve words for the miniport, or
+// null.
+BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth,
+                        const uint32_t* extra, uint32_t head, uint32_t kind);
 void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[kPlanSurfaces]);
 
 // Null when there is none.

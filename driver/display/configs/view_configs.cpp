@@ -14,7 +14,7 @@
 
 namespace {
 
-// ---- A part of the desktop, enlarged ----------------------------------------------------------------------------------
+// ---- A part of the desktop, enlarged --------------------------------------------------------------------------------
 
 bool IsZoomFactor(uint32_t factor) { return factor == 1 || factor == 2 || factor == 4; }
 
@@ -39,9 +39,11 @@ class CDisplayConfigType2 final : public CDisplayConfig {
 };
 
 CDisplayConfigType2::CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views)
-    : CDisplayConfig(kConfigZoom, head), views_(views), desktop_(ModeCellSize(head->currentMode)),
-      viewport_(DisplayHeadShownOutput(head)->viewStepX, DisplayHeadShownOutput(head)->viewStepY, {0, 0, desktop_.cx, desktop_.cy},
-                {0, 0, desktop_.cx, desktop_.cy}) {
+    : CDisplayConfig(kConfigZoom, head),
+      views_(views),
+      desktop_(ModeCellSize(head->currentMode)),
+      viewport_(DisplayHeadShownOutput(head)->viewStepX, DisplayHeadShownOutput(head)->viewStepY,
+                {0, 0, desktop_.cx, desktop_.cy}, {0, 0, desktop_.cx, desktop_.cy}) {
   kind = kListAdditive;
   flags |= kConfigStartsItself | kConfigFollowsOutputs;
 }
@@ -55,7 +57,8 @@ BOOL CDisplayConfigType2::SetFactor(uint32_t factor, bool isNewMode) {
   uint32_t isDone = 0;
   if (factor != factor_) {
     auto roundUp = [](int32_t value, int32_t step) { return static_cast<uint32_t>((value + step - 1) / step * step); };
-    const ViewSizeRequest request = {head->headIndex, roundUp(width, viewport_.stepX), roundUp(height, viewport_.stepY)};
+    const ViewSizeRequest request = {head->headIndex, roundUp(width, viewport_.stepX),
+                                     roundUp(height, viewport_.stepY)};
     if (!MiniportRequest232184(miniport, &request, &isDone) || !isDone) return FALSE;
   }
   if (factor != factor_ || isNewMode) {
@@ -85,7 +88,8 @@ void CDisplayConfigType2::ShowView() {
   OutputRecord* output = DisplayHeadShownOutput(head);
   output->viewX = viewport_.lastOrigin.x;
   output->viewY = viewport_.lastOrigin.y;
-  for (OutputRecord& pipe : head->adapter->headTable->heads[head->headIndex].pipes) {  // the miniport moves what they show
+  for (OutputRecord& pipe :
+       head->adapter->headTable->heads[head->headIndex].pipes) {  // the miniport moves what they show
     pipe.viewX = output->viewX;
     pipe.viewY = output->viewY;
   }
@@ -96,7 +100,8 @@ void CDisplayConfigType2::ShowView() {
   AfterViews();
 
   const RECTL whole = {0, 0, desktop_.cx, desktop_.cy};
-  if (factor_ != 1) DisplayConfigNotify(this, factor_ == toldFactor_ ? kEventZoomMoved : kEventZoomed, &viewport_.view, &whole);
+  if (factor_ != 1)
+    DisplayConfigNotify(this, factor_ == toldFactor_ ? kEventZoomMoved : kEventZoomed, &viewport_.view, &whole);
   else if (toldFactor_ != 1) DisplayConfigNotify(this, kEventZoomEnded, nullptr, nullptr);
   toldFactor_ = factor_;
 }
@@ -149,7 +154,7 @@ BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
   return TRUE;
 }
 
-// ---- A view of the partner's desktop ----------------------------------------------------------------------------------
+// ---- A view of the partner's desktop --------------------------------------------------------------------------------
 
 class CDisplayConfigType9 final : public CDisplayConfig {
  public:
@@ -171,7 +176,8 @@ class CDisplayConfigType9 final : public CDisplayConfig {
  private:
   CDisplayHead* Followed() const {
     CDisplayConfigManager* manager = head->adapter->displayConfigs;
-    return manager && record_->followedHead < std::size(manager->heads) ? manager->heads[record_->followedHead] : nullptr;
+    return manager && record_->followedHead < std::size(manager->heads) ? manager->heads[record_->followedHead]
+                                                                        : nullptr;
   }
   void ShowView();
 

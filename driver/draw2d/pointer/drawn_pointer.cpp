@@ -83,14 +83,16 @@ CPointerPlaneDrawn::CPointerPlaneDrawn(CPdev* pdev)
 
 void CPointerPlaneDrawn::SetResident(BOOL on) {
   // What lies under the pointer is copied as it is.
-  if (on && pdev_->transform.active && pdev_->transform.flags & (kTransformDeep | kTransformGrey)) DevSurfaceSetDeep(&surface_);
+  if (on && pdev_->transform.active && pdev_->transform.flags & (kTransformDeep | kTransformGrey))
+    DevSurfaceSetDeep(&surface_);
   surface_.SetResident(pdev_, on);
   texture_.SetResident(pdev_, on);
 }
 
-// ---- Drawing ----------------------------------------------------------------------------------------------------------
+// ---- Drawing --------------------------------------------------------------------------------------------------------
 
-void CPointerPlaneDrawn::Copy(CDevSurface* target, POINTL to, CDevSurface* source, POINTL from, SIZEL extent, uint32_t mix) {
+void CPointerPlaneDrawn::Copy(CDevSurface* target, POINTL to, CDevSurface* source, POINTL from, SIZEL extent,
+                              uint32_t mix) {
   BindBoth(target, source);
   CPrimaryDmaBuffer* ring = pdev_->commandRing;
   ring->Emit<kPktControl>(kControlFence);
@@ -115,13 +117,14 @@ void CPointerPlaneDrawn::DrawTexture(CDevSurface* target, POINTL to, POINTL cut)
   BindTarget3d(target);
   texture_.block->lastUse = kUnfencedUse;
   PutFence3d(ring->Reserve(kFence3dWords), ring->shared);
-  ring->Emit<kPktBlend, kPktStageInput, kPktStageOutput, kPktUnitControl + 1>(kBlendOver, 0, kStageTakesTexel, kUnit1Off);
+  ring->Emit<kPktBlend, kPktStageInput, kPktStageOutput, kPktUnitControl + 1>(kBlendOver, 0, kStageTakesTexel,
+                                                                              kUnit1Off);
   ring->Emit<kPktUnitControl, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(
       kUnit0Texture, texture_.EngineAddress(), (texture_.layout.widthFormat & kLayoutKept) | kTextureLayout,
       texture_.layout.heightDepth);
   const SIZEL extent = Extent(visible);
-  ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(PackXY16(to.x, to.y), PackXY16(to.x + extent.cx, to.y + extent.cy),
-                                                                kClippedRectangle);
+  ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(
+      PackXY16(to.x, to.y), PackXY16(to.x + extent.cx, to.y + extent.cy), kClippedRectangle);
   pdev_->shared->controlMode = kClippedRectangle;
 
   const RECTL whole = {to.x - cut.x, to.y - cut.y, to.x - cut.x + size.cx, to.y - cut.y + size.cy};
@@ -191,20 +194,22 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
   pdev_->commandRing->MarkedKick();
 }
 
-// ---- Shapes -----------------------------------------------------------------------------------------------------------
+// ---- Shapes ---------------------------------------------------------------------------------------------------------
 
 BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at) {
   // On desktops beyond the engine's reach the graphics engine draws the pointer itself.
   if (!surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize) return FALSE;
   // Nor where what lies below it has other pixels than its images.
   const uint32_t flags = pdev_->transform.active ? pdev_->transform.flags : 0;
-  if (flags & kTransformMirrored || (flags & (kTransformDeep | kTransformGrey) && pdev_->bytesPerPixel < 4)) return FALSE;
+  if (flags & kTransformMirrored || (flags & (kTransformDeep | kTransformGrey) && pdev_->bytesPerPixel < 4))
+    return FALSE;
   const SURFOBJ* mask = shape.mask;
   RECTL rect = shape.rect;
   if (!shape.isTranslucent && (!mask || mask->iBitmapFormat != BMF_1BPP ||
                                !RectIntersectWith(&rect, {0, 0, mask->sizlBitmap.cx, mask->sizlBitmap.cy / 2})))
     return FALSE;
-  if (shape.colour && !RectIntersectWith(&rect, {0, 0, shape.colour->sizlBitmap.cx, shape.colour->sizlBitmap.cy})) return FALSE;
+  if (shape.colour && !RectIntersectWith(&rect, {0, 0, shape.colour->sizlBitmap.cx, shape.colour->sizlBitmap.cy}))
+    return FALSE;
   const LONG factor = state->isDouble ? 2 : 1;
   const SIZEL extent = {factor * (rect.right - rect.left), factor * (rect.bottom - rect.top)};
   if (extent.cx > kSide || extent.cy > kSide) return FALSE;
@@ -262,7 +267,9 @@ BOOL CPointerPlaneDrawn::UploadShape(const PointerShape& shape, const RECTL& rec
   BOOL done = !shape.colour || DdiCallExecute(DdiCopyBits(images, shape.colour, nullptr, shape.xlate, &colours, &from));
 
   const uint32_t bytes = pdev_->bytesPerPixel;
-  const auto at = [&](int32_t x, int32_t y) { return static_cast<uint8_t*>(images->pvScan0) + y * images->lDelta + x * bytes; };
+  const auto at = [&](int32_t x, int32_t y) {
+    return static_cast<uint8_t*>(images->pvScan0) + y * images->lDelta + x * bytes;
+  };
   const auto isSet = [&](int32_t x, int32_t y) {
     const auto* row = static_cast<const uint8_t*>(shape.mask->pvScan0) + y * shape.mask->lDelta;
     return (row[x / 8] >> (7 - x % 8) & 1) != 0;
@@ -300,7 +307,7 @@ BOOL CPointerPlaneDrawn::UploadShape(const PointerShape& shape, const RECTL& rec
   return done;
 }
 
-// ---- Exclusion --------------------------------------------------------------------------------------------------------
+// ---- Exclusion ------------------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -28,7 +28,7 @@ CHwPointer::CHwPointer(CAdapter* adapter, PointerKind kind, uint32_t head, CPoin
 
 inline void CHwPointer::Write(uint32_t offset, uint32_t value) { RegWrite(adapter_, offset, value); }
 
-// ---- On and off -------------------------------------------------------------------------------------------------------
+// ---- On and off -----------------------------------------------------------------------------------------------------
 
 void CHwPointer::Hide(BOOL) {
   for (CHwPointer* pointer = this; pointer; pointer = pointer->next_) {
@@ -76,7 +76,7 @@ void CHwPointer::Detach(CPointerState* state, CHwPointer** chain) {
   Hide(FALSE);
 }
 
-// ---- Place ------------------------------------------------------------------------------------------------------------
+// ---- Place ----------------------------------------------------------------------------------------------------------
 
 inline bool CHwPointer::Meets(int32_t x, int32_t y) const {
   x -= hot.x;
@@ -161,7 +161,7 @@ void CHwPointer::Follow() {
   if (!hidden) Move(place.x, place.y);
 }
 
-// ---- Colours ----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 uint32_t CHwPointer::ColourValue(uint32_t colour) const {
   const int32_t red = colour >> 16 & 0xFF, green = colour >> 8 & 0xFF, blue = colour & 0xFF;
@@ -224,7 +224,7 @@ void CHwPointer::ReloadPalette() {
   if (HasUnit() && image_) Write(PointerControl(Unit()), Control());
 }
 
-// ---- Shapes -----------------------------------------------------------------------------------------------------------
+// ---- Shapes ---------------------------------------------------------------------------------------------------------
 
 BOOL CHwPointer::SetShape(CPdev* pdev, const PointerShape& shape) {
   if (next_ && !next_->SetShape(pdev, shape)) return FALSE;

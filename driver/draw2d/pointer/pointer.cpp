@@ -12,7 +12,7 @@
 #include "driver/draw2d/pointer/turned_pointer.h"
 #include "driver/memory/vidmem_layout.h"
 
-// ---- The board's pointers ---------------------------------------------------------------------------------------------
+// ---- The board's pointers -------------------------------------------------------------------------------------------
 
 CBoardPointers::CBoardPointers(CPdev* pdev, BOOL* ok) {
   *ok = FALSE;
@@ -28,7 +28,8 @@ CBoardPointers::CBoardPointers(CPdev* pdev, BOOL* ok) {
     }
   }
   for (uint32_t i = 0; i < kBoardHeads; ++i)
-    for (uint32_t kind = 0; kind < kPointerKinds; ++kind) heads[i].pointers[kind]->partner = heads[i ^ 2].pointers[kind];
+    for (uint32_t kind = 0; kind < kPointerKinds; ++kind)
+      heads[i].pointers[kind]->partner = heads[i ^ 2].pointers[kind];
   *ok = TRUE;
 }
 
@@ -104,7 +105,7 @@ void PointerPaletteChanged(CAdapter* adapter) {
     for (CHwPointer* pointer : head.pointers) pointer->HwPointerPaletteChanged();
 }
 
-// ---- Who shows it -----------------------------------------------------------------------------------------------------
+// ---- Who shows it ---------------------------------------------------------------------------------------------------
 
 void CPointerState::Select(CPointerPlane* plane) {
   const BOOL isHidden = current->hidden;
@@ -141,7 +142,7 @@ uint32_t CPointerState::PointerHeads(PointerKind kind) const {
   return heads;
 }
 
-// ---- Heads ------------------------------------------------------------------------------------------------------------
+// ---- Heads ----------------------------------------------------------------------------------------------------------
 
 BOOL CPointerState::PointerAttachHead(uint32_t head) {
   if (head >= kBoardHeads) return FALSE;
@@ -223,7 +224,7 @@ void CPointerState::PointerSetHeadControlBit(uint32_t head, BOOL on) {
   ForHead(head, [&](CHwPointer* pointer) { pointer->SetControlBit(on); });
 }
 
-// ---- Entries ----------------------------------------------------------------------------------------------------------
+// ---- Entries --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -285,8 +286,8 @@ LONG Limit(LONG value) {
 
 }  // namespace
 
-ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot, LONG yHot,
-                                 LONG x, LONG y, RECTL* prcl, ULONG fl) {
+ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot,
+                                 LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl) {
   CPdev* pdev = PdevOf(pso->dhpdev);
   // Heads change hands under the lock.
   CDevLockGuard lock(pdev);
@@ -324,7 +325,8 @@ bool MovesByRegisters(const CPdev* pdev) {
 // Somebody else has the lock, and may wait for the beam. TRUE: the pointer has moved meanwhile.
 [[gnu::noinline]] BOOL MoveMeanwhile(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   constexpr uint32_t kRetryMicroseconds = 100;
-  for (CAdapter* adapter = pdev->adapter; __atomic_load_n(&adapter->lockFlag, __ATOMIC_RELAXED) && !DevLockIsHeld(adapter);
+  for (CAdapter* adapter = pdev->adapter;
+       __atomic_load_n(&adapter->lockFlag, __ATOMIC_RELAXED) && !DevLockIsHeld(adapter);
        SleepMicroseconds(kRetryMicroseconds)) {
     const CBorrowedLock lock(adapter);
     if (!lock || !pdev->enabled || !MovesByRegisters(pdev)) continue;

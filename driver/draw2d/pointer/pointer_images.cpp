@@ -41,7 +41,7 @@ void PutPixel(PointerImage* image, POINTL at, uint32_t bits, uint32_t planes) {
   }
 }
 
-// ---- Colours ----------------------------------------------------------------------------------------------------------
+// ---- Colours --------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kLastLevel = 5;
 constexpr uint32_t kFixedColours[16] = {0x000000, 0x800000, 0x008000, 0x808000, 0x000080, 0x800080, 0x008080, 0xC0C0C0,
@@ -52,7 +52,8 @@ uint32_t NearestFixed(uint32_t colour) {
   for (uint32_t fixed : kFixedColours) {
     uint32_t distance = 0;
     for (uint32_t shift = 0; shift < 24; shift += 8) {
-      const int32_t difference = static_cast<int32_t>(colour >> shift & 0xFF) - static_cast<int32_t>(fixed >> shift & 0xFF);
+      const int32_t difference =
+          static_cast<int32_t>(colour >> shift & 0xFF) - static_cast<int32_t>(fixed >> shift & 0xFF);
       distance += difference * difference;
     }
     if (distance >= best) continue;
@@ -93,7 +94,9 @@ uint32_t FromIndex(const CPdev* pdev, uint32_t index) {
 uint32_t FromTable(const CPdev* pdev, const XLATEOBJ* xlate, uint32_t index) {
   if (!xlate || !(xlate->flXlate & XO_TABLE)) return FromIndex(pdev, index);
   const uint32_t pixel = index < xlate->cEntries ? xlate->pulXlate[index] : 0;
-  return pdev->bitsPerPixel == 8 ? FromIndex(pdev, pixel) : pdev->bitsPerPixel == 16 ? From565(pixel) : pixel & 0xFFFFFF;
+  return pdev->bitsPerPixel == 8    ? FromIndex(pdev, pixel)
+         : pdev->bitsPerPixel == 16 ? From565(pixel)
+                                    : pixel & 0xFFFFFF;
 }
 
 // With the alpha channel on top, where there is one.
@@ -146,7 +149,7 @@ Outcome HwPointerBuildIndexImage(CPdev* pdev, PointerImage* image, const SURFOBJ
 
 }  // namespace
 
-// ---- Images -----------------------------------------------------------------------------------------------------------
+// ---- Images ---------------------------------------------------------------------------------------------------------
 
 void TurnPoint(POINTL* point, SIZEL size, uint32_t rotation) {
   const LONG x = point->x, y = point->y, right = size.cx - 1, bottom = size.cy - 1;
@@ -181,7 +184,8 @@ void PointerImageFromMask(PointerImage* image, const SURFOBJ& mask, SIZEL size, 
 BOOL PointerImageFromColours(CPdev* pdev, PointerImage* image, const SURFOBJ* mask, const SURFOBJ& colour, SIZEL size,
                              XLATEOBJ* xlate, const PointerColourRules& rules) {
   const uint32_t format = colour.iBitmapFormat;
-  if (format != BMF_32BPP && (!mask || (format != BMF_8BPP && format != BMF_16BPP && format != BMF_24BPP))) return FALSE;
+  if (format != BMF_32BPP && (!mask || (format != BMF_8BPP && format != BMF_16BPP && format != BMF_24BPP)))
+    return FALSE;
   if (xlate && xlate->flXlate & XO_TABLE && !xlate->pulXlate && !XLATEOBJ_piVector(xlate)) return FALSE;
   image->height = IsSideways(rules.rotation) ? size.cx : size.cy;
   for (uint32_t level = 0; level <= (rules.mayReduce ? kLastLevel : 0); ++level) {
@@ -216,7 +220,8 @@ BOOL PointerImageWrite(CPointerShapeCache* cache, PointerImage* image) {
   const uint32_t end = image->height > image->staleRows ? image->height : image->staleRows;
   auto* row = reinterpret_cast<uint32_t*>(memory + image->offset);
   for (uint32_t y = 0; y < end; ++y, row += cache->rowBytes / 4) {
-    const bool isShown = y < image->height && static_cast<int32_t>(y) >= cuts.top && static_cast<int32_t>(y) < LONG(kSide) - cuts.bottom;
+    const bool isShown =
+        y < image->height && static_cast<int32_t>(y) >= cuts.top && static_cast<int32_t>(y) < LONG(kSide) - cuts.bottom;
     const uint64_t shown = isShown ? columns : 0;
     const uint32_t* from = image->rows[y];
     if (cache->isMono) {
@@ -254,7 +259,7 @@ BOOL PointerImageCut(CPointerShapeCache* cache, PointerImage* image, const Point
   return FALSE;
 }
 
-// ---- Caches -----------------------------------------------------------------------------------------------------------
+// ---- Caches ---------------------------------------------------------------------------------------------------------
 
 CPointerShapeCache::CPointerShapeCache(const CPdev* pdev, BOOL isMono)
     : isMono(isMono),

@@ -135,7 +135,8 @@ BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& gly
   record->size = kBlankSize;
   if (part.left >= part.right) return TRUE;
   SIZEL extent = {part.right - part.left, part.bottom - part.top};
-  const POINTL origin = TurnedOrigin({glyph.ptlOrigin.x + part.left, glyph.ptlOrigin.y + part.top}, extent.cx, extent.cy, turn);
+  const POINTL origin =
+      TurnedOrigin({glyph.ptlOrigin.x + part.left, glyph.ptlOrigin.y + part.top}, extent.cx, extent.cy, turn);
   if (turn & (kTransformQuarter | kTransformThreeQuarters)) extent = {extent.cy, extent.cx};
   if (turn & kTransformDoubled) extent = {2 * extent.cx, 2 * extent.cy};
   auto* to = reinterpret_cast<uint32_t*>(GlyphOpen(record, cache, extent.cx, extent.cy));
@@ -276,7 +277,8 @@ const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph) {
   auto* record = new GlyphRecord;
   if (!record) return nullptr;
   const GLYPHBITS& bits = *glyph.pgdf->pgb;
-  if (!(set->cache->isSmooth ? GlyphLoadGray(record, set->cache, bits) : GlyphLoadMono(record, set->cache, bits, set->turn))) {
+  if (!(set->cache->isSmooth ? GlyphLoadGray(record, set->cache, bits)
+                             : GlyphLoadMono(record, set->cache, bits, set->turn))) {
     delete record;
     return nullptr;
   }

@@ -35,7 +35,8 @@ struct CFontGlyphSet : DevObject {
   }
 };
 
-// Two for each board: the second has smoothed letters. It is filled from the front, and emptied as a whole when it is full.
+// Two for each board: the second has smoothed letters. It is filled from the front, and emptied as a whole when it is
+// full.
 class CGlyphCache final : public CEngineMemory {
  public:
   CGlyphCache(CPdev* pdev, bool isSmooth);
@@ -81,7 +82,8 @@ inline CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font) {
 }
 // The font's letters as a picture of the desktop has them that is turned or doubled. Null: refused.
 CFontGlyphSet* FontSetTurned(const CFontGlyphSet* set, uint32_t turn);
-// May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the memory.
+// May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the
+// memory.
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph);
 void GlyphCacheFlush(CGlyphCache* cache);
 // Rows of a smoothed letter, which has four bits for each pixel, as bytes without gaps.

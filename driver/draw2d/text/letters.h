@@ -48,6 +48,7 @@ bool WriteCached(Text text, Letters letters, const RECTL* mustMeet);
 // The same for all letters of a text.
 bool WriteLetters(const Text& text);
 
-// Text with smoothed letters. False, and nothing is drawn: the graphics engine has to. Else `result` is the call's answer.
-bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground, BRUSHOBJ* letterBrush,
-                     BRUSHOBJ* groundBrush, BOOL* result);
+// Text with smoothed letters. False, and nothing is drawn: the graphics engine has to. Else `result` is the call's
+// answer.
+bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
+                     BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush, BOOL* result);

@@ -22,7 +22,8 @@ namespace {
 
 constexpr uint32_t kImageSlot = 3;
 constexpr uint32_t kMixAdd = 0xE;
-constexpr uint32_t kAddLetters = kOperationCopy | kMixAdd << kControlMixShift | kImageSlot << kControlTargetShift | kControlClip;
+constexpr uint32_t kAddLetters =
+    kOperationCopy | kMixAdd << kControlMixShift | kImageSlot << kControlTargetShift | kControlClip;
 constexpr uint32_t kClearImage = kOperationFill | kImageSlot << kControlTargetShift | kControlClip;
 constexpr uint32_t kFirstPass = 0x2430CC, kSecondPass = 0x2C30CC, kOnlyPass = 0x2410CC;
 
@@ -94,9 +95,11 @@ bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
   for (; letters.next != letters.end; ++letters.next, letters.at.x += letters.advance) {
     const POINTL& at = letters.advance ? letters.at : letters.next->ptl;
     const GLYPHBITS& bits = *letters.next->pgdf->pgb;
-    const LONG x = at.x + bits.ptlOrigin.x - renderer.text.origin.x, width = bits.sizlBitmap.cx, height = bits.sizlBitmap.cy;
+    const LONG x = at.x + bits.ptlOrigin.x - renderer.text.origin.x, width = bits.sizlBitmap.cx,
+               height = bits.sizlBitmap.cy;
     LONG y = at.y + bits.ptlOrigin.y - renderer.text.origin.y;
-    if (width <= 0 || height <= 0 || x >= renderer.tileWidth || y >= renderer.tileHeight || x + width <= 0 || y + height <= 0)
+    if (width <= 0 || height <= 0 || x >= renderer.tileWidth || y >= renderer.tileHeight || x + width <= 0 ||
+        y + height <= 0)
       continue;
     const LONG mostRows = static_cast<LONG>(buffer->size / 4) / width + 1;
     for (LONG row = 0, rows; row < height; row += rows, y += rows) {
@@ -107,8 +110,10 @@ bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
       DevSurfaceUnmap(buffer);
       uint32_t* packets = ring->Reserve(8);
       const uint32_t serial = NextFenceSerial(ring->shared);
-      packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, buffer->last->start, PackXY16(x, y), PackXY16(width, rows));
-      packets = PutPacket<kPktControl, kPktFenceTag, kPktControl>(packets, kControlFence, serial | kTagWriteBack, kAddFromRing);
+      packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, buffer->last->start, PackXY16(x, y),
+                                                                 PackXY16(width, rows));
+      packets = PutPacket<kPktControl, kPktFenceTag, kPktControl>(packets, kControlFence, serial | kTagWriteBack,
+                                                                  kAddFromRing);
       ring->write = packets;
       buffer->last->fence = serial;
       ring->MarkedKick();
@@ -123,8 +128,8 @@ bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktClipTopLeft, kPktClipBottomRight>(
       renderer->image->EngineAddress(), renderer->imageLayout, 0, PackXY16(renderer->tileWidth, renderer->tileHeight));
-  ring->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(kClearImage, 0, 0,
-                                                                 PackXY16(tile.right - tile.left, tile.bottom - tile.top));
+  ring->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(
+      kClearImage, 0, 0, PackXY16(tile.right - tile.left, tile.bottom - tile.top));
   Synchronise(ring);
   renderer->text.origin = {tile.left, tile.top};
   STROBJ* string = renderer->text.string;
@@ -132,7 +137,8 @@ bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
     LoadGlyphSource(pdev, renderer->cache);
     return WriteLetters(renderer->text);
   }
-  return ForLetters(string, string->pgp, [renderer](const Letters& letters) { return GrayTextDirect(*renderer, letters); });
+  return ForLetters(string, string->pgp,
+                    [renderer](const Letters& letters) { return GrayTextDirect(*renderer, letters); });
 }
 
 // False: nothing has been drawn on the target.
@@ -184,7 +190,8 @@ Corner CornersIn(const RECTL& part, LONG width, LONG height) {
 // The pixels below the text lie in texture unit 0, what covers them in unit 1.
 constexpr uint32_t kMixedRectangleWords = 45;
 uint32_t* PutMixedRectangle(uint32_t* at, const RECTL& to, const Corner& below, const Corner& cover) {
-  const uint32_t left = FloatBits(to.left), top = FloatBits(to.top), right = FloatBits(to.right), bottom = FloatBits(to.bottom);
+  const uint32_t left = FloatBits(to.left), top = FloatBits(to.top), right = FloatBits(to.right),
+                 bottom = FloatBits(to.bottom);
   constexpr uint8_t kBelow = kPktVertexTexture, kCover = kPktVertexTexture + 1;
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kBelow>(at, 0, 0, below.top, below.left);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kCover>(at, 0, 0, cover.top, cover.left);
@@ -210,7 +217,8 @@ uint32_t* PutPixelsBelow(uint32_t* at, const CTextRenderer& renderer, const CDev
   at = PutPacket<kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(at, surface->EngineAddress(), TextureLayout(surface),
                                                                   surface->layout.heightDepth);
   if (!renderer.isTiled) return at;
-  return PutPacket<kPktUnitControl + 1, kPktUnitLayout, kPktUnitHeight>(at, 0x40104, CoverLayout(renderer), renderer.imageHeight);
+  return PutPacket<kPktUnitControl + 1, kPktUnitLayout, kPktUnitHeight>(at, 0x40104, CoverLayout(renderer),
+                                                                        renderer.imageHeight);
 }
 
 // Mixes the colour into a part of the surface. `cover`: that part in the image.
@@ -223,8 +231,10 @@ void Blend(const CTextRenderer& renderer, CDevSurface* surface, const RECTL& par
   uint32_t* at = PutFence3d(ring->Reserve(kMostWords), ring->shared);
   at = PutRun(at, program);
   if (program.IsPlain()) {
-    if (renderer.isTiled) at = PutPacket<kPktUnitLayout, kPktUnitHeight>(at, CoverLayout(renderer), renderer.imageHeight);
-    at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktControl>(at, renderer.colour.alphaRed, renderer.colour.greenBlue, kOnlyPass);
+    if (renderer.isTiled)
+      at = PutPacket<kPktUnitLayout, kPktUnitHeight>(at, CoverLayout(renderer), renderer.imageHeight);
+    at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktControl>(at, renderer.colour.alphaRed,
+                                                                            renderer.colour.greenBlue, kOnlyPass);
     at = PutTexturedRectangle(at, part, {{from.left, from.top}, {from.right, from.top}, {from.left, from.bottom}});
     at = PutPacket<kPktBlend, kPktWriteMask, kPktUnitControl, kPktUnitControl + 1>(at, 0, 0xFFFFFFFF, kUnit0Off, 0);
   } else {
@@ -235,7 +245,8 @@ void Blend(const CTextRenderer& renderer, CDevSurface* surface, const RECTL& par
     at = PutFence3d(at, ring->shared);
     at = PutRun(at, *program.scale);
     at = PutPixelsBelow(at, renderer, surface);
-    at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktControl>(at, renderer.colour.alphaRed, renderer.colour.greenBlue, kSecondPass);
+    at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktControl>(at, renderer.colour.alphaRed,
+                                                                            renderer.colour.greenBlue, kSecondPass);
     at = PutMixedRectangle(at, part, below, from);
     at = PutRun(at, *program.filter);
   }
@@ -289,12 +300,14 @@ void TextRendererDraw(CTextRenderer* renderer, SURFOBJ* target, CLIPOBJ* clip, I
 
 }  // namespace
 
-bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground, BRUSHOBJ* letterBrush,
-                     BRUSHOBJ* groundBrush, BOOL* result) {
+bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
+                     BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush, BOOL* result) {
   constexpr LONG kReach = 0x4000;
   CDevSurface* surface = DevSurfaceOf(target);
   const RECTL& letters = string->rclBkGround;
-  if (!surface || letters.left < -kReach || letters.top < -kReach || letters.right >= kReach || letters.bottom >= kReach) return false;
+  if (!surface || letters.left < -kReach || letters.top < -kReach || letters.right >= kReach ||
+      letters.bottom >= kReach)
+    return false;
   CPdev* pdev = surface->pdev;
   if (pdev->bitmapFormat == BMF_8BPP) return false;
   RECTL touched = letters;  // the operation reads it when it ends
@@ -324,7 +337,8 @@ bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* cl
     TextRendererDraw(&renderer, target, clip, [&](const RECTL& part) {
       constexpr MIX kCopyPen = R2_COPYPEN << 8 | R2_COPYPEN;
       POINTL origin = {0, 0};
-      auto call = DdiTextOut(target, string, font, oneRectangle->To(part), nullptr, nullptr, letterBrush, letterBrush, &origin, kCopyPen);
+      auto call = DdiTextOut(target, string, font, oneRectangle->To(part), nullptr, nullptr, letterBrush, letterBrush,
+                             &origin, kCopyPen);
       call.withBracket = false;
       *result &= DdiCallExecute(call);
     });

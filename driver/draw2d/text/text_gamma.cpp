@@ -30,8 +30,10 @@ void PutStages(const CStageProgram& program, uint32_t first, Put put) {
 
 BOOL CVideoFilterProgram::EmitProgram() {
   Emit<kPktControl, kPktAlphaTest, kPktStageInput, kPktStageOutput>(0x2010CC, 0, 0x82, kStageTakesTexel);
-  Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x84, kStageTakesTexel, 0x86, kStageTakesTexel);
-  Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x88, kStageTakesTexel, 0x8A, kStageTakesTexel);
+  Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x84, kStageTakesTexel, 0x86,
+                                                                         kStageTakesTexel);
+  Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x88, kStageTakesTexel, 0x8A,
+                                                                         kStageTakesTexel);
   Emit<kPktWriteMask, kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2>(0xFFFFFFFF, kUnit0Off, 0, 0);
   return TRUE;
 }
@@ -56,8 +58,8 @@ BOOL CVideoScaleProgramEx::EmitProgram() {
 
   // The first stage: (colour - pixel) x coverage + pixel, in the pixel's place.
   constexpr uint32_t kConstant = 14, kPixel = 0, kCoverage = 2, kMix = 0xA00, kByAlpha = 4 << 6;
-  Emit<kPktStageInput, kPktStageOutput, kPktUnitControl>(kConstant << 5 | kPixel << 14 | kCoverage << 23, kMix | kByAlpha,
-                                                         kUnit0Texture);
+  Emit<kPktStageInput, kPktStageOutput, kPktUnitControl>(kConstant << 5 | kPixel << 14 | kCoverage << 23,
+                                                         kMix | kByAlpha, kUnit0Texture);
   return TRUE;
 }
 

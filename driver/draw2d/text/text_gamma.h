@@ -1,6 +1,6 @@
 // Programs that mix the colour of smoothed letters into what lies below them. Light mixes, and pixels hold its root, or
-// whatever the setting says: the first pass turns the pixels below a text into light, the second one mixes and turns them
-// back.
+// whatever the setting says: the first pass turns the pixels below a text into light, the second one mixes and turns
+// them back.
 #pragma once
 
 #include "driver/ring/programs.h"

@@ -1,5 +1,5 @@
-// Text, as far as the 2D engine writes it. Letters only add pixels of one colour, so the graphics engine can write a text
-// once more that was begun here.
+// Text, as far as the 2D engine writes it. Letters only add pixels of one colour, so the graphics engine can write a
+// text once more that was begun here.
 #include "driver/core/entries.h"
 #include "driver/core/geometry.h"
 #include "driver/draw2d/clip_rects.h"
@@ -54,7 +54,9 @@ constexpr uint32_t kHead = 4, kMost = 4096;  // in any part of the ring there is
 // Ends a run that began with room for its head. One without letters never was.
 inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uint32_t* end, uint32_t count) {
   if (!count) end = run;
-  else PutPacket<kPktControl, kPktColour, kPktRepeat>(run, text.control | kCacheSlot << kControlSourceShift, text.colour, count);
+  else
+    PutPacket<kPktControl, kPktColour, kPktRepeat>(run, text.control | kCacheSlot << kControlSourceShift, text.colour,
+                                                   count);
   ring->write = end;
 }
 
@@ -70,13 +72,15 @@ inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uin
     if (run != last) text.set->cache->next = AlignUp(text.set->cache->next, CGlyphCache::kUnit);
     uint32_t* to = run + kHead;
     const GlyphRecord* record = nullptr;
-    for (const GLYPHPOS* end = letters.next + count; letters.next != end; ++letters.next, letters.at.x += letters.advance) {
+    for (const GLYPHPOS* end = letters.next + count; letters.next != end;
+         ++letters.next, letters.at.x += letters.advance) {
       record = text.set->Find(letters.next->hg);
       if (!record) break;
       POINTL at = letters.advance ? letters.at : letters.next->ptl;
       if (text.turned) DrawContextMapPoint(*text.turned, &at, nullptr, FALSE);
       const LONG x = at.x + record->origin.x - text.origin.x, y = at.y + record->origin.y - text.origin.y;
-      if (!mustMeet || Meets(*mustMeet, x, y, record->size & 0xFFFF, record->size >> 16)) to = PutLetter(to, record, x, y);
+      if (!mustMeet || Meets(*mustMeet, x, y, record->size & 0xFFFF, record->size >> 16))
+        to = PutLetter(to, record, x, y);
     }
     EndRun(text, ring, run, to, (to - run - kHead) / kLetterWords);
     last = ring->write;
@@ -130,7 +134,8 @@ namespace {
   SurfaceLayout source = buffer->layout;
   LayoutSetWidthFormat(&source, source.Width(), Tiling::Buffer, kOneBit, 0);
   const uint32_t control = text.control | kRingSlot << kControlSourceShift;
-  ring->Emit<kPktControl, kPktColour, kPktSurface3, kPktSurface3 + 1>(control, text.colour, buffer->EngineAddress(), source.widthFormat);
+  ring->Emit<kPktControl, kPktColour, kPktSurface3, kPktSurface3 + 1>(control, text.colour, buffer->EngineAddress(),
+                                                                      source.widthFormat);
   pdev->shared->controlMode = control;
 
   for (; letters.next != letters.end; ++letters.next, letters.at.x += letters.advance) {
@@ -147,9 +152,11 @@ namespace {
     uint32_t* packets = ring->Reserve(11);
     const uint32_t serial = NextFenceSerial(ring->shared), start = 8 * buffer->last->start;
     if (mustMeet) packets = PutPacket<kPktColour>(packets, text.colour);
-    packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, start, PackXY16(x, y), PackXY16(8 * rowBytes, height));
+    packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, start, PackXY16(x, y),
+                                                               PackXY16(8 * rowBytes, height));
     if (mustMeet)
-      packets = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktControl>(packets, kControlBetweenLetters, 0, serial | kTagWriteBack, control);
+      packets = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktControl>(packets, kControlBetweenLetters, 0,
+                                                                              serial | kTagWriteBack, control);
     else
       packets = PutPacket<kPktColour, kPktFenceTag>(packets, text.colour, serial | kTagWriteBack | kTagNotification);
     ring->write = packets;
@@ -173,7 +180,8 @@ namespace {
   const uint32_t count = text.string->cGlyphs;
   if (!count) return true;
   if (text.control & kControlClip)
-    pdev->commandRing->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top), PackXY16(part.right, part.bottom));
+    pdev->commandRing->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top),
+                                                                  PackXY16(part.right, part.bottom));
   const GLYPHPOS* next = text.string->pgp;
   const bool mustMeet = pdev->chipWord & kCullsLetters;
   if (text.set) [[likely]] {
@@ -241,8 +249,8 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
 }
 
 // FALSE leaves the text to the graphics engine.
-[[gnu::always_inline]] inline bool WriteText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
-                                             BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush) {
+[[gnu::always_inline]] inline bool WriteText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip,
+                                             const RECTL* ground, BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush) {
   CDevSurface* surface = DevSurfaceOf(target);
   if (!surface || !IsInReach(string->rclBkGround)) return false;
   CPdev* pdev = surface->pdev;

@@ -1,5 +1,5 @@
-// What follows every translated shader: clip codes, texture coordinates, point squares, depth. The sequences are encoded
-// when the driver is built, and copied when a setting asks for them.
+// What follows every translated shader: clip codes, texture coordinates, point squares, depth. The sequences are
+// encoded when the driver is built, and copied when a setting asks for them.
 #include <iterator>
 
 #include "driver/shaders/vs/hw_encoder.h"

@@ -1,4 +1,5 @@
-// Encoding of engine instructions. All of it can run when the driver is built, which is when fixed programs are encoded.
+// Encoding of engine instructions. All of it can run when the driver is built, which is when fixed programs are
+// encoded.
 #pragma once
 
 #include "driver/shaders/vs/hw_instruction.h"
@@ -147,7 +148,8 @@ constexpr void SetShared(HwInstruction* in, uint32_t swizzle, uint32_t owner) {
   kSharedOwner.Set(in, owner);
 }
 
-[[gnu::always_inline]] constexpr void EncodeSource(const HwSource& source, Slot slot, uint32_t addressComponent, HwInstruction* in) {
+[[gnu::always_inline]] constexpr void EncodeSource(const HwSource& source, Slot slot, uint32_t addressComponent,
+                                                   HwInstruction* in) {
   kSource[slot].reg.Set(in, source.reg);
   kSource[slot].negate.Set(in, source.negate);
   kSource[slot].file.Set(in, kSourceCodes[source.file]);
@@ -218,6 +220,7 @@ constexpr void HwInstrEncodePair(const HwInstrPair& pair, HwInstruction* instruc
 }
 
 // Ends a program. The engine never gets to the second one.
-inline constexpr HwInstruction kHwEnd = {{kHwSpecialTemplate.words[0], kHwSpecialTemplate.words[1],
-                                          kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
+inline constexpr HwInstruction kHwEnd = {
+    {kHwSpecialTemplate.words[0], kHwSpecialTemplate.words[1],
+     kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
 inline constexpr HwInstruction kHwAfterEnd = kHwSpecialTemplate;

@@ -120,7 +120,8 @@ inline constexpr HwAddressForm kByShaderAddressHigh = {1, 1};  // from c128 on: 
 inline constexpr HwAddressForm kByCoordinateSlots = {0, 0};    // slots 0, 4, 8 and 12 hold texture coordinates
 inline constexpr HwAddressForm kByDriverConstants = {0, 1};
 inline constexpr HwAddressForm kByHighConstants = {0, 2};      // c128 to c255
-inline constexpr HwAddressForm kByPipelineConstants = {0, 3};  // c224 on: lights, materials and matrices without a shader
+inline constexpr HwAddressForm kByPipelineConstants = {0,
+                                                       3};  // c224 on: lights, materials and matrices without a shader
 
 enum HwDriverConstant : uint32_t {
   kDrvViewportScale = 0,

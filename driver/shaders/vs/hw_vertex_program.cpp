@@ -20,7 +20,8 @@ BOOL ExportRecords(const DevVector<T>& records, void* buffer, uint32_t byteSize)
 BOOL CHwVertexProgram::Export(uint32_t command, void* buffer, uint32_t byteSize) const {
   const ShaderCompileResult& result = state_.result;
   switch (command) {
-    case kExportDeclarationBytes: return ExportSize(result.declarations.Size() * sizeof(VsDeclRecord), buffer, byteSize);
+    case kExportDeclarationBytes:
+      return ExportSize(result.declarations.Size() * sizeof(VsDeclRecord), buffer, byteSize);
     case kExportDeclarations: return ExportRecords(result.declarations, buffer, byteSize);
     case kExportConstantBytes: return ExportSize(result.constants.Size() * sizeof(HwConstRecord), buffer, byteSize);
     case kExportConstants: return ExportRecords(result.constants, buffer, byteSize);
@@ -29,7 +30,8 @@ BOOL CHwVertexProgram::Export(uint32_t command, void* buffer, uint32_t byteSize)
 }
 
 void CHwVertexProgram::SetProperty(uint32_t id, uint32_t value) {
-  if (id < kPropSettings && id != kPropInputMask && id != kPropOutputFlags && id != kPropImageBytes) state_.settings[id] = value;
+  if (id < kPropSettings && id != kPropInputMask && id != kPropOutputFlags && id != kPropImageBytes)
+    state_.settings[id] = value;
 }
 
 uint32_t CHwVertexProgram::GetProperty(uint32_t id) const {

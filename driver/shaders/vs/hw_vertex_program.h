@@ -16,7 +16,8 @@ class CHwVertexProgram final : public CShaderObject {
   CHwVertexProgram() : CShaderObject(kInterfaceHwProgram) {}
 
   // Once. FALSE when memory is refused.
-  virtual BOOL Build(const CShaderIrProgram& irProgram, const ShaderCompileArgs& args, const ShaderCompileResult& result) {
+  virtual BOOL Build(const CShaderIrProgram& irProgram, const ShaderCompileArgs& args,
+                     const ShaderCompileResult& result) {
     return BuildHwVertexProgram(&state_, irProgram, args, result);
   }
   virtual const HwInstruction* GetImage() const { return state_.image ? state_.image + state_.first : nullptr; }

@@ -11,8 +11,9 @@ constexpr uint32_t kFirstRoom = 192;
 struct TrackedFile {
   uint8_t first, count;
 };
-constexpr TrackedFile kTrackedFiles[kHwFiles] = {{kIrTemporaries, kHwTemporaries}, {kIrNone, 0}, {kIrOutputs, kHwOutputs},
-                                                 {kIrNone, 0}, {kIrScratches, kHwScratches}, {kIrAddresses, kHwAddresses}};
+constexpr TrackedFile kTrackedFiles[kHwFiles] = {{kIrTemporaries, kHwTemporaries}, {kIrNone, 0},
+                                                 {kIrOutputs, kHwOutputs},         {kIrNone, 0},
+                                                 {kIrScratches, kHwScratches},     {kIrAddresses, kHwAddresses}};
 
 // kIrRegisters for a register that doesn't exist.
 uint32_t TrackedRegister(uint32_t file, uint32_t reg, bool isSlot) {

@@ -105,7 +105,9 @@ class Scheduler {
   bool Link();
 
   uint32_t RegisterOf(const Step& step) const { return step.value == kNone ? step.reg : values_[step.value].reg; }
-  bool IsLate(const Step& step) const { return !step.isQuick || step.value == kNone || values_[step.value].reg < kIrScratches; }
+  bool IsLate(const Step& step) const {
+    return !step.isQuick || step.value == kNone || values_[step.value].reg < kIrScratches;
+  }
   bool IsFree(uint32_t reg, uint32_t components, uint32_t until, uint32_t value);
   uint32_t FindRegister(uint32_t at);
   void Live(const Value& value) {
@@ -237,7 +239,8 @@ bool Scheduler::Link() {
 
     uint32_t needs = operation.usesAddress ? kNeedsAddress : 0;
     if (step.unit || operation.sourceCount == 3) needs |= kNeedsSourceC;
-    if (reg >= kIrAddresses) needs |= reg >= kIrOutputs ? kNeedsOutput : reg >= kIrSlots ? kNeedsSlot : kNeedsAddressWrite;
+    if (reg >= kIrAddresses)
+      needs |= reg >= kIrOutputs ? kNeedsOutput : reg >= kIrSlots ? kNeedsSlot : kNeedsAddressWrite;
     for (uint32_t s = 0; s < operation.sourceCount; ++s) {
       const IrSource& source = operation.sources[s];
       if (source.swizzle != kHwIdentity && (s || step.unit)) needs |= kNeedsSharedSwizzle;
@@ -246,7 +249,8 @@ bool Scheduler::Link() {
       } else if (source.file == kHwInput) {
         step.input = source.reg + 1;
       }
-      if (source.file == kHwConstant) step.constant = source.relative || source.reg >= 16 ? kHighConstant : source.reg + 1;
+      if (source.file == kHwConstant)
+        step.constant = source.relative || source.reg >= 16 ? kHighConstant : source.reg + 1;
     }
     step.needs = static_cast<uint8_t>(needs);
     uint16_t none;
@@ -347,7 +351,8 @@ bool Scheduler::ForwardThroughScratch(const Step& reader) {
   for (uint32_t at : last_) {
     if (at == kNone || !steps_[at].isQuick) continue;
     uint32_t value = steps_[at].value;
-    if (value == kNone || (value != reader.sources[0] && value != reader.sources[1] && value != reader.sources[2])) continue;
+    if (value == kNone || (value != reader.sources[0] && value != reader.sources[1] && value != reader.sources[2]))
+      continue;
     Value& v = values_[value];
     if (v.startNode != node_ - 1 || v.reg >= kIrScratches || !CanWriteScratch(at)) continue;
     // Nothing is known yet of what later writers will read.
@@ -409,7 +414,8 @@ uint32_t Scheduler::FindPartner(const Step& step, uint32_t* reg) {
     const Step& other = steps_[at];
     if (other.needs & step.needs || other.issueClass == step.issueClass) continue;
     if (other.input && step.input && other.input != step.input) continue;
-    if (other.constant && step.constant && (other.constant != step.constant || other.constant == kHighConstant)) continue;
+    if (other.constant && step.constant && (other.constant != step.constant || other.constant == kHighConstant))
+      continue;
     --tries;
     if (!mayWait && other.lateFor == node_ && !ForwardThroughScratch(other)) continue;
     *reg = FindRegister(at);

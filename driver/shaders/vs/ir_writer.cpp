@@ -34,8 +34,9 @@ VsOperand VsConstantBy(HwAddressForm address, uint32_t which, uint32_t pattern) 
 VsOperand VsOperandOf(uint32_t token, const VsTokenLayout& layout) {
   static constexpr HwFile kFiles[] = {kHwTemporary, kHwInput, kHwConstant};
   const VsSource source(token, layout);
-  VsOperand operand = VsRegister(kFiles[source.type], source.number,
-                                 HwSwizzle(source.Selector(0), source.Selector(1), source.Selector(2), source.Selector(3)));
+  VsOperand operand =
+      VsRegister(kFiles[source.type], source.number,
+                 HwSwizzle(source.Selector(0), source.Selector(1), source.Selector(2), source.Selector(3)));
   operand.negate = source.modifier == 1;
   if (source.type == kVsConstant) {
     const bool high = source.number >= kHwDirectConstants;
@@ -191,10 +192,14 @@ void VsIrWriter::Epilogue() {
   Add(kHwDivide, all(1), {position, position.Select(HwSwizzle(kSelX, kSelY, kSelZ, kSelOne))});
   Add(kHwMove, all(0), {VsConstantBy(kByDriverConstants, kDrvViewportOffset)});
   // Adding a great number and taking it away again rounds x and y to what the rasteriser knows.
-  if (offset) Add(kHwAdd, {kHwTemporary, 0, kMaskX | kMaskY}, {temporary(0), VsConstantBy(kByDriverConstants, kDrvDepth, kOffset)});
-  Add(kHwMultiplyAdd, all(kHwScreenPosition), {temporary(1), VsConstantBy(kByDriverConstants, kDrvViewportScale), temporary(0)});
   if (offset)
-    Add(kHwSubtract, {kHwTemporary, kHwScreenPosition, kMaskX | kMaskY}, {screen, VsConstantBy(kByDriverConstants, kDrvDepth, kOffset)});
+    Add(kHwAdd, {kHwTemporary, 0, kMaskX | kMaskY},
+        {temporary(0), VsConstantBy(kByDriverConstants, kDrvDepth, kOffset)});
+  Add(kHwMultiplyAdd, all(kHwScreenPosition),
+      {temporary(1), VsConstantBy(kByDriverConstants, kDrvViewportScale), temporary(0)});
+  if (offset)
+    Add(kHwSubtract, {kHwTemporary, kHwScreenPosition, kMaskX | kMaskY},
+        {screen, VsConstantBy(kByDriverConstants, kDrvDepth, kOffset)});
   Add(kHwMove, {kHwOutput, kHwOutPosition, kMaskAll}, {screen});
   if (!layout_.published)
     Add(kHwMultiplyAdd, {kHwOutput, kHwOutPointSquare, kMaskAll},

@@ -108,14 +108,24 @@ CHwVertexProgram* ShaderObjCompile(CShaderTokenBuffer* buffer, const ShaderCompi
   return buffer ? buffer->Compile(*args) : nullptr;
 }
 uint32_t ShaderObjRelease(CShaderObject* object) { return object ? object->Release() : 0; }
-const HwInstruction* ShaderObjGetImage(const CHwVertexProgram* program) { return program ? program->GetImage() : nullptr; }
+const HwInstruction* ShaderObjGetImage(const CHwVertexProgram* program) {
+  return program ? program->GetImage() : nullptr;
+}
 void ShaderObjSetProperty(CHwVertexProgram* program, uint32_t id, uint32_t value) {
   if (program) program->SetProperty(id, value);
 }
-uint32_t ShaderObjGetProperty(const CHwVertexProgram* program, uint32_t id) { return program ? program->GetProperty(id) : 0; }
-uint32_t ShaderObjGetImageSize(const CHwVertexProgram* program) { return ShaderObjGetProperty(program, kPropImageBytes); }
-uint32_t ShaderObjGetInputMask(const CHwVertexProgram* program) { return ShaderObjGetProperty(program, kPropInputMask); }
-uint32_t ShaderObjGetOutputFlags(const CHwVertexProgram* program) { return ShaderObjGetProperty(program, kPropOutputFlags); }
+uint32_t ShaderObjGetProperty(const CHwVertexProgram* program, uint32_t id) {
+  return program ? program->GetProperty(id) : 0;
+}
+uint32_t ShaderObjGetImageSize(const CHwVertexProgram* program) {
+  return ShaderObjGetProperty(program, kPropImageBytes);
+}
+uint32_t ShaderObjGetInputMask(const CHwVertexProgram* program) {
+  return ShaderObjGetProperty(program, kPropInputMask);
+}
+uint32_t ShaderObjGetOutputFlags(const CHwVertexProgram* program) {
+  return ShaderObjGetProperty(program, kPropOutputFlags);
+}
 BOOL ShaderObjExport(const CHwVertexProgram* program, uint32_t command, void* buffer, uint32_t byteSize) {
   return program ? program->Export(command, buffer, byteSize) : FALSE;
 }

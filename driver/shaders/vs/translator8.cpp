@@ -98,8 +98,9 @@ VsFault CTranslatorVisitor8::Translate(VsStatement* statement, uint8_t* skipOpti
     case kVsMcross: {
       // w is one, but the engine gives ones the sign of their operand.
       const uint32_t one = a.negate != b.negate ? target.mask & kMaskW : 0;
-      writer_.Add(kHwMultiply, Scratch0(kMaskAll),
-                  {a.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelZero)), b.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelZero))});
+      writer_.Add(
+          kHwMultiply, Scratch0(kMaskAll),
+          {a.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelZero)), b.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelZero))});
       writer_.Add(kHwMultiplyAdd, {target.file, target.reg, target.mask ^ one},
                   {a.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelOne)), b.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelOne)),
                    scratch.Negated()});
@@ -151,7 +152,9 @@ VsFault CTranslatorVisitor8::Index(const VsStatement& statement) {
   VsOperand index = statement.sources[0];
   const VsOperand& step = statement.sources[2];
   const VsOperand scratch = VsRegister(kHwScratch, 0);
-  const auto isHigh = [](const VsOperand& source) { return source.file == kHwConstant && source.reg >= kHwDirectConstants; };
+  const auto isHigh = [](const VsOperand& source) {
+    return source.file == kHwConstant && source.reg >= kHwDirectConstants;
+  };
   const bool startsHigh = isHigh(statement.sources[1]);
   if (rows == 4) {
     writer_.Add(kHwFloor, Scratch0(kMaskAll), {index});
@@ -171,7 +174,8 @@ VsFault CTranslatorVisitor8::Index(const VsStatement& statement) {
       source.address = kByShaderAddress;
       if (isHigh(source) && !high) {
         high = true;
-        writer_.Add(kHwAdd, Scratch0(kMaskAll), {scratch, VsConstantBy(kByDriverConstants, kDrvHighAddress, HwSwizzle(kSelX))});
+        writer_.Add(kHwAdd, Scratch0(kMaskAll),
+                    {scratch, VsConstantBy(kByDriverConstants, kDrvHighAddress, HwSwizzle(kSelX))});
         writer_.Add(kHwLoadAddress, kA0, {scratch});
       }
     }

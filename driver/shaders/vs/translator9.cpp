@@ -80,7 +80,8 @@ void CTranslatorVisitor9::Exp(const VsOperand& source, const VsTarget& target) {
   writer_.Add(kHwMultiply, to(kMaskY | kMaskW), {plain, plain});
   writer_.Add(kHwMultiply, to(kMaskZ | kMaskW), {s(kSelY, kSelY, kSelY, kSelY), plain});
   writer_.Add(kHwDot4, to(kMaskX), {plain, low});
-  writer_.Add(kHwMultiply, to(kMaskY | kMaskZ | kMaskW), {s(kSelX, kSelY, kSelZ, kSelZ), s(kSelX, kSelZ, kSelZ, kSelW)});
+  writer_.Add(kHwMultiply, to(kMaskY | kMaskZ | kMaskW),
+              {s(kSelX, kSelY, kSelZ, kSelZ), s(kSelX, kSelZ, kSelZ, kSelW)});
   writer_.Add(kHwDot4, to(kMaskY), {s(kSelOne, kSelY, kSelZ, kSelW), high});
   writer_.Add(kHwAdd, to(kMaskW), {s(kSelX, kSelX, kSelX, kSelX), s(kSelY, kSelY, kSelY, kSelY)});
   writer_.Add(kHwExp, to(kMaskX), {power});

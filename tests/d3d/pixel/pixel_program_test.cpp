@@ -303,7 +303,8 @@ TEST_F(PixelPrograms, DrawWithMoreThanTheCombinerDoes) {
   for (const uint32_t opcode : {D3DSIO_TEX, D3DSIO_TEXBEML}) {
     Shader shader;
     shader.Add(D3DSIO_TEX, To(t));
-    for (uint32_t k = 1; k < 4; ++k) opcode == D3DSIO_TEX ? shader.Add(opcode, To(t + k)) : shader.Add(opcode, To(t + k), From(t));
+    for (uint32_t k = 1; k < 4; ++k)
+      opcode == D3DSIO_TEX ? shader.Add(opcode, To(t + k)) : shader.Add(opcode, To(t + k), From(t));
     for (uint32_t k = 0; k < 8; ++k) shader.Add(D3DSIO_MUL, To(r), From(t + k % 4, kPsSigned), From(k ? r : v));
     shader.End();
     ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * shader.tokens.size(), shader.tokens.data()), DD_OK);
@@ -327,7 +328,12 @@ TEST_F(PixelPrograms, DrawWithTheNewestDescription) {
       const uint32_t first = i ? uint32_t{kRegisterCurrent} : 0;
       stage.hasAlpha = 1;
       stage.colour = stage.alpha = {kTake, kRegisterCurrent, 0, 0, {{kRegisterCurrent, 0, 0}}};
-      (i % 2 ? stage.alpha : stage.colour) = {kAdd, kRegisterCurrent, 0, 1, {{first, i ? uint32_t{kMapPlain} : uint32_t{kMapBiased}, 0}, {kRegisterDiffuse, 0, 0}}};
+      (i % 2 ? stage.alpha : stage.colour) = {
+          kAdd,
+          kRegisterCurrent,
+          0,
+          1,
+          {{first, i ? uint32_t{kMapPlain} : uint32_t{kMapBiased}, 0}, {kRegisterDiffuse, 0, 0}}};
     }
     program.stages[8].colour = {kTake, kRegisterCurrent, 0, 1, {{colour, 0, 0}}};
     ShaderMgrDescribe(&board.manager, program);

@@ -179,7 +179,10 @@ void TakeOperations(D3dStateShadow& state, const D3dStateShadow& past) {
 
 // However a state came about, draws get what a new context gets that has it from the start.
 TEST(ShaderManager, ForgetsNothing) {
-  constexpr struct { uint32_t chipWord, runtime; bool isClient; } kCases[] = {{1, 5, false}, {0x401, 5, false}, {1, 3, false}, {1, 5, true}};
+  constexpr struct {
+    uint32_t chipWord, runtime;
+    bool isClient;
+  } kCases[] = {{1, 5, false}, {0x401, 5, false}, {1, 3, false}, {1, 5, true}};
   for (const auto& [chipWord, runtime, isClient] : kCases) {
     std::mt19937 random(chipWord + runtime + Given("SEED"));
     PixelBoard board(chipWord);

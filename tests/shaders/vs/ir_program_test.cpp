@@ -87,7 +87,8 @@ uint32_t Cost(const CShaderIrProgram& program) {
                 waits |= (r.writeMask >> c & 1) && (row->Reads(c) >> (4 * s + from) & 1) &&
                          r.sources[s].tracked == w.destTracked && selector < 4 && (w.writeMask >> selector & 1);
               }
-          waits |= r.ReadsShaderAddress() && w.destTracked == kIrShaderAddress && (w.writeMask >> r.addressComponent & 1);
+          waits |=
+              r.ReadsShaderAddress() && w.destTracked == kIrShaderAddress && (w.writeMask >> r.addressComponent & 1);
         }
     cost += 1 + waits;
     last = &node;
@@ -102,8 +103,11 @@ std::string Text(const CShaderIrProgram& program) {
       if (number == kIrNoOperation) { text += "-                                   "; continue; }
       const IrOperation& o = program.Operation(number);
       char line[200];
-      int n = sprintf(line, "%u %u:%u %c%u.%x", number, o.Unit(), o.operation & 255, "rvocsa"[o.destFile], o.destReg, o.writeMask);
-      for (uint32_t s = 0; s < o.sourceCount; ++s) n += sprintf(line + n, " %s%c%u.%o", o.sources[s].negate ? "-" : "", "rvocsa"[o.sources[s].file], o.sources[s].reg, o.sources[s].swizzle);
+      int n = sprintf(line, "%u %u:%u %c%u.%x", number, o.Unit(), o.operation & 255, "rvocsa"[o.destFile], o.destReg,
+                      o.writeMask);
+      for (uint32_t s = 0; s < o.sourceCount; ++s)
+        n += sprintf(line + n, " %s%c%u.%o", o.sources[s].negate ? "-" : "", "rvocsa"[o.sources[s].file],
+                     o.sources[s].reg, o.sources[s].swizzle);
       text += line; text.append(n < 45 ? 45 - n : 1, ' ');
     }
     text += '\n';
@@ -126,7 +130,8 @@ void Epilogue(CShaderIrProgram* p) {
   Add(p, kHwMove, O(0), R(7));
 }
 
-void Matrix(CShaderIrProgram* p, uint32_t dot, Operand to, Operand from, uint32_t reg, uint32_t rows, bool relative = false) {
+void Matrix(CShaderIrProgram* p, uint32_t dot, Operand to, Operand from, uint32_t reg, uint32_t rows,
+            bool relative = false) {
   const char* names[] = {"x", "y", "z", "w"};
   for (uint32_t i = 0; i < rows; ++i) Add(p, dot, to(names[i]), from, relative ? CA(reg + i) : C(reg + i));
 }

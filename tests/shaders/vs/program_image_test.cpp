@@ -74,7 +74,8 @@ TEST(VsProgram, SequencesFollowTheSettings) {
       {{{kPropClipPlanes, 3}}, {122, 121, 109}, 1u << 10},
       {{{kPropClipPlanes, 0x80000020}}, {122, 121, 109}, 1u << 10},
       {{{kPropClipPlanes, 1}, {kPropPositionTest, 1}},
-       {100, mov, 122, 115, 115, 121, 121, 121, 121, 121, 121, 121, 109}, 1u << 10},
+       {100, mov, 122, 115, 115, 121, 121, 121, 121, 121, 121, 121, 109},
+       1u << 10},
       {{{kPropTexcoordW, 5}, {kPropTexcoordDefaults, 1}}, {mov, mov, mov}, 0x58},
       {{{kPropPointSize, 1}}, {mov, 118}, 1u << 9},
       {{{kPropPointSize, 2}}, {}, 0},
@@ -83,10 +84,16 @@ TEST(VsProgram, SequencesFollowTheSettings) {
       // x, y and z scaled, w copied
       {{{kPropTexcoordProcessing, 1}}, {mov, mul, mov, mov, mov, mov}, 0x78, false, kCompileRedirectTexcoords},
       {{{kPropTexcoordProcessing, 1 << 4}},
-       {mov, mov, mov, 120, 138, mov, mov, mov, mov, mov, mov, mov}, 0x78, false, kCompileRedirectTexcoords},
+       {mov, mov, mov, 120, 138, mov, mov, mov, mov, mov, mov, mov},
+       0x78,
+       false,
+       kCompileRedirectTexcoords},
       // divided sets aren't scaled as well
       {{{kPropTexcoordProcessing, 1 << 5 | 15}},
-       {mov, mul, mov, mov, mov, 98, 98, 98, 137, 137, 137, mov, mov, mov, mov}, 0x78, false, kCompileRedirectTexcoords},
+       {mov, mul, mov, mov, mov, 98, 98, 98, 137, 137, 137, mov, mov, mov, mov},
+       0x78,
+       false,
+       kCompileRedirectTexcoords},
   };
   for (const Case& c : cases) {
     Built built({c.compile, 4}, 1, c.pointSize);
