@@ -313,7 +313,7 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
 
 namespace {
 
-std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
+DWORD Destroy(DD_DESTROYSURFACEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
@@ -322,7 +322,7 @@ std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
   if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && HasToBeFlipped(pdev, surface))
-    return std::nullopt;
+    return kDdNotYet;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
   DdDestroySurfaceObject(pdev, data->lpDDSurface);
@@ -332,7 +332,7 @@ std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
 
 }  // namespace
 
-DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) { return DdServeBetweenFlips(data, Destroy); }
+DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) { return DdServeBetweenFlips<Destroy>(data); }
 
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface) {
   CPdev* pdev = PdevOf(pDirectDraw->dhpdev);

@@ -1,8 +1,6 @@
 // Applications let surfaces take turns on the screen.
 #pragma once
 
-#include <optional>
-
 #include "driver/display/flip_controller.h"
 
 // Shows a surface of the desktop's size. FALSE: the flip before it hasn't been shown yet, or this one can't be.
@@ -12,10 +10,11 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface);
 // Until no flip from or to this surface is pending. Null: none at all.
 void DdFinishFlips(CPdev* pdev, const CSurface* surface);
 
-// For calls that have to wait for a flip: they give the device lock back and answer nothing, until it is shown.
-template <class Data>
-DWORD DdServeBetweenFlips(Data* data, std::optional<DWORD> (*serve)(Data*)) {
-  std::optional<DWORD> answer;
-  while (!(answer = serve(data))) FlipControllerPause();
-  return *answer;
+// For calls that have to wait for a flip: they give the device lock back and answer this, until it is shown.
+inline constexpr DWORD kDdNotYet = 0xFFFFFFFF;
+template <auto kServe, class Data>
+DWORD DdServeBetweenFlips(Data* data) {
+  DWORD answer;
+  while ((answer = kServe(data)) == kDdNotYet) [[unlikely]] FlipControllerPause();
+  return answer;
 }
