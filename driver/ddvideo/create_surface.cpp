@@ -313,7 +313,7 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
 
 namespace {
 
-DWORD Destroy(DD_DESTROYSURFACEDATA* data) {
+DWORD Destroy(DD_DESTROYSURFACEDATA* data, uint32_t looksLeft) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
@@ -321,7 +321,8 @@ DWORD Destroy(DD_DESTROYSURFACEDATA* data) {
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
-  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && HasToBeFlipped(pdev, surface))
+  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && looksLeft &&
+      HasToBeFlipped(pdev, surface))
     return kDdNotYet;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;

@@ -11,10 +11,15 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface);
 void DdFinishFlips(CPdev* pdev, const CSurface* surface);
 
 // For calls that have to wait for a flip: they give the device lock back and answer this, until it is shown.
+// Somebody may flip all the time: when no looks are left, they wait with the lock.
 inline constexpr DWORD kDdNotYet = 0xFFFFFFFF;
 template <auto kServe, class Data>
 DWORD DdServeBetweenFlips(Data* data) {
+  uint32_t looksLeft = 20'000;
   DWORD answer;
-  while ((answer = kServe(data)) == kDdNotYet) [[unlikely]] FlipControllerPause();
+  while ((answer = kServe(data, looksLeft)) == kDdNotYet) [[unlikely]] {
+    --looksLeft;
+    FlipControllerPause();
+  }
   return answer;
 }

@@ -84,7 +84,7 @@ constexpr ColourControl kControls[] = {
 constexpr DWORD kColourControls = DDCOLOR_BRIGHTNESS | DDCOLOR_CONTRAST | DDCOLOR_HUE | DDCOLOR_SATURATION |
                                   DDCOLOR_GAMMA | DDCOLOR_COLORENABLE;
 
-DWORD Update(DD_UPDATEOVERLAYDATA* data) {
+DWORD Update(DD_UPDATEOVERLAYDATA* data, uint32_t looksLeft) {
   constexpr DWORD kNotThere =
       DDOVER_ALPHADESTSURFACEOVERRIDE | DDOVER_ALPHASRC | DDOVER_ALPHASRCCONSTOVERRIDE | DDOVER_ALPHASRCSURFACEOVERRIDE;
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
@@ -105,7 +105,7 @@ DWORD Update(DD_UPDATEOVERLAYDATA* data) {
   if (shows && !ParamsOf(*overlay, *data, film, &params)) return DDHAL_DRIVER_HANDLED;
   if (!overlay->isUnchanged || !(params == overlay->current) || film->surfaceFlags & kSurfaceNewFilm) {
     CHwAccessGuard access(pdev->adapter);
-    if (OverlayHolds(pdev, nullptr)) [[unlikely]] return kDdNotYet;
+    if (looksLeft && OverlayHolds(pdev, nullptr)) [[unlikely]] return kDdNotYet;
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
     if (!overlay->isUnchanged) return DDHAL_DRIVER_HANDLED;
