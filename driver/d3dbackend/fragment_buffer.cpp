@@ -132,6 +132,10 @@ void HwStateTranslateAccel(CHwStateTranslator* state, const ColourOutputState& c
     edges = colour.primitiveClass < kTriangles ? kEdgesLeaveNone : kEdgesLeaveFragments;
     ChangeWord(&shadow->target.addresses[2], board.fragments->placementWord, kGroupTarget, shadow);
     ChangeWord(&shadow->target.layouts[2], kBufferLayout, kGroupTarget, shadow);
+    // What lies behind the buffer is somebody else's.
+    constexpr uint32_t kSizePart = 0xFFFFC000, kSizeOfByte = 64;
+    const uint32_t size = board.fragments->width * board.fragments->height * kSizeOfByte;
+    ChangeWord(&shadow->pixels.fragmentBuffer, (shadow->pixels.fragmentBuffer & ~kSizePart) | size, kGroupClip, shadow);
   }
   constexpr uint32_t kChipsThatAdjust = 0x3C0;
   uint32_t mode = (shadow->pixels.fragmentMode & ~(kEdgePart | kAdjustsDepth)) | edges;
@@ -172,7 +176,8 @@ void HwStateNoteDraw(CHwStateTranslator* state) {
   const CHw3dShadow& shadow = *state->shadow;
   state->isArmed = 1;
   state->adapter->rendering.fragmentUser = state;
-  state->armed = {state->colour, state->depth, {}, {}, shadow.depth.test, shadow.pixels.fragmentMode};
+  state->armed = {state->colour,     state->depth, {}, {}, shadow.depth.test, shadow.pixels.fragmentMode,
+                  shadow.pixels.fragmentBuffer};
   for (uint32_t slot = 0; slot < 3; ++slot) {
     state->armed.addresses[slot] = shadow.target.addresses[slot];
     state->armed.layouts[slot] = shadow.target.layouts[slot];
@@ -194,12 +199,13 @@ void HwStateResolveAccel(CHwStateTranslator* state) {
 
   buffer->rangeStartFlags = kRangeFramed;
   {
-    FrameWriter frame(buffer, 5 + 5 + 3);
+    FrameWriter frame(buffer, 5 + 5 + 4);
     frame.Emit<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(armed.addresses[0], armed.layouts[0],
                                                                                armed.addresses[2], armed.layouts[2]);
     frame.Emit<kPktSurface1, kPktSurface1 + 1, kPktDepthTest, kPktFragmentMode>(armed.addresses[1], armed.layouts[1],
                                                                                 armed.depthTest, armed.fragmentMode);
-    frame.Emit<kPktControl, kPktControl>(kResolve, adapter->shared->controlMode);
+    frame.Emit<kPktFragmentBuffer, kPktControl, kPktControl>(armed.fragmentBuffer, kResolve,
+                                                             adapter->shared->controlMode);
   }
   DmaFlush(buffer);
   // No shadow has seen these writes.

@@ -17,7 +17,7 @@ void HwStateShutdown(CHwStateTranslator* state);
 struct ArmedTargets {
   CSurfaceView *colour, *depth;
   uint32_t addresses[3], layouts[3];  // of surface slots
-  uint32_t depthTest, fragmentMode;
+  uint32_t depthTest, fragmentMode, fragmentBuffer;
 };
 
 class CHwStateTranslator : public DevObject {

@@ -358,6 +358,13 @@ TEST_F(Direct3dEdges, StaySmoothWhenMemoryIsShort) {
   host::D3dContext larger(*directDraw, *large);
   context.Send(Cleared(0));
   Triangle(context, 0xFFFFFFFF);
+  session->board.Run();
+  const uint32_t buffer = session->board.PacketRegister(kPktSurface2) & ~3u;
+  const uint32_t end = buffer + (session->board.PacketRegister(kPktFragmentBuffer) >> 14 << 8);
+  for (const Surface& other : others) {
+    const uint32_t address = reinterpret_cast<const CSurface*>(other->Local()->lpGbl->dwReserved1)->placementWord & ~3u;
+    EXPECT_FALSE(buffer <= address && address < end) << "the engine keeps fragments in somebody else's surface";
+  }
   EXPECT_GT(Look().parts, 60u);
 }
 
