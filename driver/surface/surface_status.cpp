@@ -87,8 +87,10 @@ uint32_t SurfaceSync(CSurface* surface) {
   UpdateCompanion(surface->linkedPair, surface, SurfaceCopyCpuBacking);
   UpdateCompanion(surface->convertedPair, surface, SurfaceConvertToCompanion);
   // This one stays dirty: its borders come from the other faces.
-  if (surface->thirdPair.set && surface->thirdPair.main == surface && SurfaceLinkedBlt(surface->thirdPair))
-    D3dObjectNotify(GetChainSurface(surface->container, 0, 0)->view3d);  // by which draws know the texture
+  if (surface->thirdPair.set && surface->thirdPair.main == surface && SurfaceLinkedBlt(surface->thirdPair)) {
+    // Draws know the texture by its first face, which may go before the others.
+    if (const CSurface* first = GetChainSurface(surface->container, 0, 0)) D3dObjectNotify(first->view3d);
+  }
   SurfaceSetDirty(surface, 0);
   return TRUE;
 }

@@ -1,4 +1,5 @@
 // Cube textures through filters.
+#include "driver/ddvideo/dd_callbacks.h"
 #include "tests/d3d/application.h"
 
 namespace {
@@ -62,6 +63,18 @@ TEST_F(Direct3dCubes, HaveNoEdgesBetweenFilteredFaces) {
             if (isSmooth) EXPECT_NEAR(seen, (own + there) / 2, 4) << face;
             else EXPECT_TRUE(std::abs(seen - own) <= 1 || std::abs(seen - there) <= 1) << face << ' ' << seen;
           }
+        }
+
+        // A process ends while it writes to a face. Its first one goes before that.
+        host::DrawSurface& written = cube->Back(2);
+        host::DrawSurface::Pixels pixels;
+        ASSERT_EQ(written.Lock(pixels), DD_OK);
+        DD_DIRECTDRAW_GLOBAL global = {};
+        global.dhpdev = reinterpret_cast<DHPDEV>(
+            reinterpret_cast<const CSurface*>(written.Local()->lpGbl->dwReserved1)->pdev);
+        for (DD_SURFACE_LOCAL* local : {cube->Local(), written.Local()}) {
+          DD_DESTROYSURFACEDATA destroyed = {&global, local, E_FAIL, nullptr};
+          EXPECT_EQ(DdDestroySurface(&destroyed), DDHAL_DRIVER_HANDLED);
         }
       }
       End();
