@@ -194,20 +194,25 @@ TEST_F(VideoPorts, ShowEachFieldByThemselves) {
 TEST_F(VideoPorts, ShowWholeFieldsAmidTheDesktop) {
   host::BoardProfile profile = host::PlainProfile(2);
   profile.miniport.hasOverlays = false;
-  ASSERT_NO_FATAL_FAILURE(Start(profile));
-  ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
-  const auto play = [&](int fields) {
-    for (int i = 0; i < fields; ++i) {
-      session->board.Field();
-      session->heads[0]->Tick();
-      session->board.Blank(0);
-    }
-  };
-  play(4);
-  Watch();
-  play(30);
-  session->board.OnFrame({});
-  ExpectOrder(10, 3);
+  for (const DWORD isInterleaved : {0, 1}) {
+    SCOPED_TRACE(isInterleaved);
+    ASSERT_NO_FATAL_FAILURE(Start(profile));
+    ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP | isInterleaved * DDVP_INTERLEAVE, FourCC("YUY2"),
+                                    DDOVER_SHOW | isInterleaved * (DDOVER_BOB | DDOVER_INTERLEAVED)));
+    const auto play = [&](int fields) {
+      for (int i = 0; i < fields; ++i) {
+        session->board.Field();
+        session->heads[0]->Tick();
+        session->board.Blank(0);
+      }
+    };
+    play(4);
+    Watch();
+    play(30);
+    session->board.OnFrame({});
+    ExpectOrder(10 - 4 * isInterleaved, 3 + isInterleaved);
+    Stop();
+  }
 }
 
 // The miniport draws fields with the engine that everybody uses.

@@ -141,7 +141,12 @@ BOOL COverlayPlane::PresentPlane(CSurface* desktop, BOOL atOnce) {
   Await(pdev);  // the buffer that comes next may still be on show
   CSurface* buffer = buffers_[next_];
   if (!CopyDesktop(buffer, desktop, WholeOf(buffer))) return FALSE;
-  if (!DrawWholeFilm(pdev, &frame.film, [&] { return DrawFilm(buffer); })) return FALSE;
+  const auto draw = [&] {
+    // Players flip to each new field. The video port writes one, and nobody says so.
+    const BOOL isCaptured = frame.field && frame.film->surfaceFlags & kSurfaceOfVideoPort;
+    return (!isCaptured || DdCopyVideoField(frame.field, frame.film, frame.isLowerField)) && DrawFilm(buffer);
+  };
+  if (!DrawWholeFilm(pdev, &frame.film, draw)) return FALSE;
   if (scene_.keyFlag == COverlayParams::DestinationKey) {
     // All of the desktop that hasn't the key's colour lies above the film.
     SurfaceCopyRequest above;
