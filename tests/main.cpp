@@ -1,3 +1,7 @@
+#include <sys/syscall.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
 #include <iostream>
 
 #include <gtest/gtest.h>
@@ -18,6 +22,15 @@ class GivenPrinter : public testing::EmptyTestEventListener {
 };
 
 }  // namespace
+
+// An emulator names the machine that it plays. All four gigabytes are the program's there, and looking for leaks would
+// never end. Nor does a 32-bit program have the addresses to keep much of what it has freed.
+extern "C" __attribute__((no_sanitize("address"))) const char* __asan_default_options() {
+  utsname system;
+  syscall(SYS_uname, &system);  // the sanitizer doesn't run yet, and its uname() with it
+  return system.machine[0] == 'i' ? "quarantine_size_mb=32:full_address_space=1:detect_leaks=0"
+                                  : "quarantine_size_mb=32";
+}
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);

@@ -87,10 +87,5 @@ show_log() {
 
 install_missing
 mkdir -p build && [ -w build ] || give_up "$PWD/build can't be written."
-echo '#include <stdio.h>
-#include <sys/utsname.h>
-int main() { utsname name; uname(&name); puts(name.machine); }' | g++ -m32 -x c++ - -o build/machine
-machine=$(build/machine 2>/dev/null) || { emulate_i386; machine=$(build/machine); }
-# An emulator names the machine that it plays. All four gigabytes are the program's there, and looking for leaks would
-# never end.
-[ "$machine" = "$(uname -m)" ] || export ASAN_OPTIONS=full_address_space=1:detect_leaks=0
+echo 'int main() {}' | g++ -m32 -x c++ - -o build/machine
+build/machine 2>/dev/null || { emulate_i386; build/machine; }

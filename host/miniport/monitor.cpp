@@ -64,7 +64,8 @@ std::array<uint8_t, 128> MonitorData(const std::vector<DisplayMode>& modes, uint
   std::array<uint8_t, 128> data = {};
   std::copy(std::begin(kHeader), std::end(kHeader), data.begin());
   constexpr uint32_t kLetters = ('Z' - 64) << 10 | ('M' - 64) << 5 | ('R' - 64);
-  const uint8_t maker[] = {kLetters >> 8, kLetters & 0xFF, 1, 0, uint8_t(serial), 0, 0, 0, 1, 13};
+  constexpr int kWeek = 1, kYear = 2003;
+  const uint8_t maker[] = {kLetters >> 8, kLetters & 0xFF, 1, 0, uint8_t(serial), 0, 0, 0, kWeek, kYear - 1990};
   std::copy(std::begin(maker), std::end(maker), data.begin() + kMaker);
   std::copy(std::begin(kGeneral), std::end(kGeneral), data.begin() + kVersion);
 

@@ -61,6 +61,11 @@ uint32_t CDxvaDecoder::Notify(CPdev*, const void*, CSurface* surface) {
   return 1;
 }
 
+CSurface* CDxvaDecoder::Picture(uint32_t index) const {
+  CSurface* picture = pictures[index < kPictures ? index : 0];
+  return picture && picture->block && picture->planar.chroma->block ? picture : nullptr;
+}
+
 // ---- Pictures -------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -84,12 +89,6 @@ uint32_t DxvaClassifyMbs(const CDxvaDecoder* decoder) {
     else needs |= Decoder::Forward | Decoder::Backward | Decoder::Both;
   });
   return needs;
-}
-
-// Null while it has no memory.
-CSurface* PictureOf(const CDxvaDecoder* decoder, uint32_t index) {
-  CSurface* picture = decoder->pictures[index < Decoder::kPictures ? index : 0];
-  return picture && picture->block && picture->planar.chroma->block ? picture : nullptr;
 }
 
 RECTL FrameOf(const CDxvaDecoder* decoder) {
@@ -127,8 +126,8 @@ void DxvaDecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, b
 void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
   CSurface** work = decoder->work;
   CSurface *residual = work[Decoder::kResidual], *prediction = work[Decoder::kPrediction];
-  CSurface* forward = PictureOf(decoder, decoder->parameters.wForwardRefPictureIndex);
-  CSurface* backward = PictureOf(decoder, decoder->parameters.wBackwardRefPictureIndex);
+  CSurface* forward = decoder->Picture(decoder->parameters.wForwardRefPictureIndex);
+  CSurface* backward = decoder->Picture(decoder->parameters.wBackwardRefPictureIndex);
   const bool followsField =
       IsField(decoder) && decoder->parameters.bSecondField && !decoder->parameters.bPicBackwardPrediction;
   if (followsField && !forward) forward = picture;
@@ -183,7 +182,7 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   const DxvaGeometry& areas = decoder->geometry;
   decoder->columns = decoder->parameters.wPicWidthInMBminus1 + 1u;
   decoder->rows = decoder->parameters.wPicHeightInMBminus1 + 1u;
-  CSurface* picture = PictureOf(decoder, decoder->destination);
+  CSurface* picture = decoder->Picture(decoder->destination);
   const uint32_t structure = decoder->parameters.bPicStructure;
   const uint32_t fields = structure == 1 || structure == 2 ? structure : Decoder::kBothFields;
   const uint32_t mostRows = areas.quarter / (fields == Decoder::kBothFields ? 4 : 8);
@@ -201,71 +200,4 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   decoder->fields = fields;
   const uint32_t needs = DxvaClassifyMbs(decoder);
   (decoder->parameters.bPicIntra ? DxvaDecodeIntra : DxvaDecodePredicted)(decoder, picture, needs, isNew);
-}
-
-// ---- Sub-pictures ---------------------------------------------------------------------------------------------------
-
-namespace {
-
-// The graphic's texels hold an alpha and a colour's number, four bits each.
-BOOL DxvaBuildPalette(CDxvaDecoder* decoder) {
-  CSurface* palette = decoder->work[Decoder::kOtherPalette];
-  decoder->work[Decoder::kOtherPalette] = decoder->work[Decoder::kPalette];
-  decoder->work[Decoder::kPalette] = palette;
-  auto* entries = reinterpret_cast<uint32_t*>(SurfaceLock(palette, kLockWrite, nullptr));
-  for (uint32_t i = 0; entries && i < 256; ++i) {
-    const DXVA_AYUVsample2& colour = decoder->colours[i % 16];
-    entries[i] =
-        (i / 16 * 0x11) << 24 | uint32_t{colour.bY_Value} << 16 | uint32_t{colour.bCbValue} << 8 | colour.bCrValue;
-  }
-  SurfaceUnlock(palette);
-  if (entries) decoder->isPaletteStale = FALSE;
-  return entries != nullptr;
-}
-
-// One axis: what of the graphic belongs to the part of its place that lies in the picture.
-void ClipSpan(LONG size, LONG* to, LONG* toEnd, LONG* from, LONG* fromEnd) {
-  const int64_t place = *to, first = *from;
-  const int64_t start = place < 0 ? 0 : place, end = *toEnd > size ? size : *toEnd;
-  const int64_t length = *toEnd - place, source = *fromEnd - first;
-  if (start >= end || source <= 0) {
-    *toEnd = *to;
-    return;
-  }
-  // Each length may take 32 bits, their product 64.
-  const auto sourceOf = [=](int64_t at) {
-    const uint64_t part =
-        static_cast<uint64_t>(at - place) * static_cast<uint64_t>(source) / static_cast<uint64_t>(length);
-    return static_cast<LONG>(first + static_cast<int64_t>(part));
-  };
-  *from = sourceOf(start);
-  *fromEnd = sourceOf(end);
-  *to = static_cast<LONG>(start);
-  *toEnd = static_cast<LONG>(end);
-}
-
-}  // namespace
-
-void DxvaBlendFrame(CDxvaDecoder* decoder) {
-  DevLockExpect(decoder->pdev->adapter);
-  const DXVA_BlendCombination& blend = decoder->blend;
-  CSurface *source = PictureOf(decoder, blend.wPictureSourceIndex), *graphic = decoder->graphic;
-  CSurface* picture = PictureOf(decoder, blend.wBlendedDestinationIndex);
-  if (!source || !picture || !graphic || !graphic->block || !decoder->hasColours) return;
-  if (decoder->isPaletteStale && !DxvaBuildPalette(decoder)) return;
-  CSurface* palette = decoder->work[Decoder::kPalette];
-  if (!palette->block) return;
-
-  if (source != picture) {
-    const PlanarLayout &a = source->planar, &b = picture->planar;
-    SurfaceCopyRequest copy;
-    copy.source = RectAt(0, 0, static_cast<LONG>(a.width < b.width ? a.width : b.width),
-                         static_cast<LONG>(a.height < b.height ? a.height : b.height));
-    copy.destination = copy.source;
-    SurfaceCopyPlanes(picture, source, &copy);
-  }
-  RECTL to = blend.GraphicDestinationRect, from = blend.GraphicSourceRect;
-  ClipSpan(static_cast<LONG>(picture->planar.width), &to.left, &to.right, &from.left, &from.right);
-  ClipSpan(static_cast<LONG>(picture->planar.height), &to.top, &to.bottom, &from.top, &from.bottom);
-  if (to.left < to.right && to.top < to.bottom) DxvaSubpictureBlend(decoder, picture, graphic, palette, from, to);
 }

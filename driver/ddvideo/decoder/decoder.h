@@ -47,6 +47,8 @@ class CDxvaDecoder final : public CEventSubscriber {
   // FALSE when the picture is too large, or memory is missing.
   BOOL Create();
   uint32_t Notify(CPdev* pdev, const void* request, CSurface* surface) override;
+  // By the application's number. Null while it has no memory.
+  CSurface* Picture(uint32_t index) const;
 
   CPdev* pdev;
   uint32_t width, height;
