@@ -17,6 +17,7 @@ as_root() {
 }
 
 install() {
+  command -v apt-get >/dev/null || give_up "These packages are missing: $*. Please install them."
   say "installing $*"
   as_root apt-get update -qq || say "the lists of packages may be old"
   as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "$@" >/dev/null ||
@@ -72,6 +73,7 @@ build() {
   folder=$1
   shift
   say "building $folder"
+  mkdir -p "$folder" && [ -w "$folder" ] || give_up "$PWD/$folder can't be written."
   # What an earlier start has left there may not fit: a folder that was moved, another compiler.
   configure "$@" || { rm -rf "$folder/CMakeCache.txt" "$folder/CMakeFiles" && configure "$@"; } || show_log
   # shellcheck disable=SC2086
