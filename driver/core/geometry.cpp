@@ -4,10 +4,8 @@
 
 namespace {
 
-template <class T>
-T Lower(T a, T b) { return a < b ? a : b; }
-template <class T>
-T Higher(T a, T b) { return a > b ? a : b; }
+LONG Lower(LONG a, LONG b) { return a < b ? a : b; }
+LONG Higher(LONG a, LONG b) { return a > b ? a : b; }
 
 int32_t CutToInteger(double value) { return static_cast<int32_t>(static_cast<int64_t>(value)); }
 
@@ -15,13 +13,6 @@ int32_t CutToInteger(double value) { return static_cast<int32_t>(static_cast<int
 
 BOOL RectUnion(RECTL* r, const RECTL& s) {
   *r = {Lower(r->left, s.left), Lower(r->top, s.top), Higher(r->right, s.right), Higher(r->bottom, s.bottom)};
-  return TRUE;
-}
-
-BOOL RectIntersectWith(RECTL* r, const RECTL& s) {
-  RECTL both = {Higher(r->left, s.left), Higher(r->top, s.top), Lower(r->right, s.right), Lower(r->bottom, s.bottom)};
-  if (RectIsEmpty(both)) return FALSE;
-  *r = both;
   return TRUE;
 }
 

@@ -21,7 +21,14 @@ constexpr bool RectContains(const RECTL& outer, const RECTL& inner) {
 BOOL RectUnion(RECTL* r, const RECTL& s);
 
 // FALSE when they have no pixel in common; r is then unchanged.
-BOOL RectIntersectWith(RECTL* r, const RECTL& s);
+inline BOOL RectIntersectWith(RECTL* r, const RECTL& s) {
+  const LONG left = r->left > s.left ? r->left : s.left, right = r->right < s.right ? r->right : s.right;
+  if (left >= right) return FALSE;
+  const LONG top = r->top > s.top ? r->top : s.top, bottom = r->bottom < s.bottom ? r->bottom : s.bottom;
+  if (top >= bottom) return FALSE;
+  *r = {left, top, right, bottom};
+  return TRUE;
+}
 
 // Corner and extent are scaled apart from each other and cut toward zero.
 void RectScale(RECTL* r, float sx, float sy);

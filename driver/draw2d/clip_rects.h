@@ -1,23 +1,14 @@
 // What a clip object leaves of a drawing.
 #pragma once
 
+#include "driver/core/geometry.h"
 #include "platform/ddi.h"
-
-// FALSE when the rectangles have no pixel in common.
-inline bool RectlIntersect(const RECTL& a, const RECTL& b, RECTL* out) {
-  out->left = a.left > b.left ? a.left : b.left;
-  out->right = a.right < b.right ? a.right : b.right;
-  if (out->left >= out->right) return false;
-  out->top = a.top > b.top ? a.top : b.top;
-  out->bottom = a.bottom < b.bottom ? a.bottom : b.bottom;
-  return out->top < out->bottom;
-}
 
 // What the clip and the surface leave of the target. FALSE: nothing.
 inline bool ClipRectTrivial(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect, RECTL* visible) {
-  const RECTL surface = {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy};
-  return RectlIntersect(rect, surface, visible) &&
-         (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(*visible, clip->rclBounds, visible));
+  *visible = rect;
+  return RectIntersectWith(visible, {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy}) &&
+         (!clip || clip->iDComplexity == DC_TRIVIAL || RectIntersectWith(visible, clip->rclBounds));
 }
 // Nothing is in its way, as with most fills.
 inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect) {
@@ -44,8 +35,8 @@ bool ForClipRects(CLIPOBJ* clip, const RECTL& rect, Draw draw, ULONG order = CD_
   do {
     hasMore = CLIPOBJ_bEnum(clip, sizeof(batch), reinterpret_cast<ULONG*>(&batch));
     for (uint32_t i = 0; i < batch.count; ++i) {
-      RECTL part;
-      if (RectlIntersect(batch.rects[i], rect, &part) && !draw(part)) return false;
+      RECTL part = batch.rects[i];
+      if (RectIntersectWith(&part, rect) && !draw(part)) return false;
     }
   } while (hasMore);
   return true;

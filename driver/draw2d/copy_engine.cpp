@@ -18,10 +18,10 @@
 bool CropCopy(const SURFOBJ* psoDst, const SURFOBJ* psoSrc, const CLIPOBJ* pco, RECTL* to, POINTL* from) {
   const LONG dx = from->x - to->left, dy = from->y - to->top;
   const SIZEL &target = psoDst->sizlBitmap, &source = psoSrc->sizlBitmap;
-  if (!RectlIntersect(*to, {0, 0, target.cx, target.cy}, to) ||
-      !RectlIntersect(*to, {-dx, -dy, source.cx - dx, source.cy - dy}, to))
+  if (!RectIntersectWith(to, {0, 0, target.cx, target.cy}) ||
+      !RectIntersectWith(to, {-dx, -dy, source.cx - dx, source.cy - dy}))
     return false;
-  if (pco && pco->iDComplexity != DC_TRIVIAL && !RectlIntersect(*to, pco->rclBounds, to)) return false;
+  if (pco && pco->iDComplexity != DC_TRIVIAL && !RectIntersectWith(to, pco->rclBounds)) return false;
   *from = {to->left + dx, to->top + dy};
   return true;
 }

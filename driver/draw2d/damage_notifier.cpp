@@ -11,7 +11,7 @@ void SetClient(CWindowDamageNotifier* notifier, const WNDOBJ* object) {
   notifier->origin = {object->rclClient.left, object->rclClient.top};
   notifier->client = object->rclClient;
   if (object->coClient.iDComplexity != DC_TRIVIAL &&
-      !RectlIntersect(object->rclClient, object->coClient.rclBounds, &notifier->client))
+      !RectIntersectWith(&notifier->client, object->coClient.rclBounds))
     notifier->client = {};
 }
 
@@ -39,8 +39,8 @@ BOOL Watch(CWindowDamageNotifier* notifier, SURFOBJ* surface, HWND window, HANDL
 }
 
 void Add(CWindowDamageNotifier* notifier, const RECTL& drawn) {
-  RECTL part;
-  if (!RectlIntersect(drawn, notifier->client, &part)) return;
+  RECTL part = drawn;
+  if (!RectIntersectWith(&part, notifier->client)) return;
   RectOffset(&part, -notifier->origin.x, -notifier->origin.y);
   if (notifier->count < notifier->kRectangles) notifier->rectangles[notifier->count++] = part;
   else RectUnion(&notifier->rectangles[notifier->kRectangles - 1], part);
@@ -120,7 +120,7 @@ void DamageNotifyRect(CPdev* pdev, const RECTL& rectangle, CLIPOBJ* clip) {
         Add(notifier, visible);
         return true;
       });
-    } else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(rectangle, clip->rclBounds, &part)) {
+    } else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectIntersectWith(&part, clip->rclBounds)) {
       Add(notifier, part);
     }
     Signal(notifier);

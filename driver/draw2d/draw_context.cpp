@@ -61,11 +61,10 @@ BOOL DrawContextQueryPixelMode(CPdev* pdev) {
 BOOL FindVisible(C2dRenderContext* context) {
   RECTL shown = Whole(*context->displayedSurface);
   if (context->flags & kTransformMoves) Transform2dRect(*context, &shown, nullptr, TRUE);
-  RECTL desktop = Whole(*context->drawingSurface);
-  if (!RectlIntersect(desktop, {0, 0, context->size.cx, context->size.cy}, &desktop) ||
-      !RectlIntersect(desktop, shown, &context->visibleRect))
+  RECTL visible = Whole(*context->drawingSurface);
+  if (!RectIntersectWith(&visible, {0, 0, context->size.cx, context->size.cy}) || !RectIntersectWith(&visible, shown))
     return FALSE;
-  context->mappedRect = context->visibleRect;
+  context->visibleRect = context->mappedRect = visible;
   if (context->flags & kTransformMoves) Transform2dRect(*context, &context->mappedRect, nullptr, FALSE);
   return TRUE;
 }
@@ -196,7 +195,8 @@ void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect
     changed = *rect;
     RectOffset(&changed, window.x, window.y);
   }
-  context.updateValid = RectlIntersect(changed, reference, &context.updateRect);
+  context.updateValid = RectIntersectWith(&changed, reference);
+  context.updateRect = changed;
   context.updateClip = clip;
   context.targetOrigin = window;
 }
@@ -227,7 +227,7 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
   if (clip && (clip->iDComplexity == DC_RECT || (context.mirror && !isBack))) {
     RECTL bounds = clip->rclBounds;
     RectOffset(&bounds, origin.x, origin.y);
-    if (!RectlIntersect(changed, bounds, &changed)) return;
+    if (!RectIntersectWith(&changed, bounds)) return;
     clip = nullptr;
   }
   if (context.mirror && !isBack && !TakeMirrored(pdev, &changed)) return;

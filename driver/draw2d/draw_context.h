@@ -46,8 +46,8 @@ class CPictureDrawing {
   // Calls draw(part, ramps) for each rectangle of the picture that gets something.
   template <class Draw>
   void ForParts(const RECTL& rect, CLIPOBJ* clip, Draw draw) const {
-    RECTL visible;
-    if (!RectlIntersect(rect, visible_, &visible)) return;
+    RECTL visible = rect;
+    if (!RectIntersectWith(&visible, visible_)) return;
     const auto drawPart = [&](const RECTL& part) {
       if (!hasRegions_) [[likely]] {
         draw(Mapped(part), static_cast<const GammaRamp1024*>(nullptr));
@@ -59,7 +59,7 @@ class CPictureDrawing {
       return true;
     };
     if (IsComplex(clip)) ForClipRects(clip, visible, drawPart);
-    else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(visible, clip->rclBounds, &visible))
+    else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectIntersectWith(&visible, clip->rclBounds))
       drawPart(visible);
   }
 

@@ -10,6 +10,7 @@
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer/sw_cursor.h"
+#include "driver/surface/dma_transfer.h"
 
 namespace {
 
@@ -128,8 +129,8 @@ Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
         if (!draw(target.object, part, corner)) result = Tiled::Failed;
         return true;
       };
-      RECTL inTile;
-      if (!RectlIntersect(visible, {x, y, x + kWindowStep, y + kWindowStep}, &inTile)) continue;
+      RECTL inTile = {x, y, x + kWindowStep, y + kWindowStep};
+      if (!RectIntersectWith(&inTile, visible)) continue;
       if (IsComplex(clip)) ForClipRects(clip, inTile, drawPart);
       else drawPart(inTile);
     }

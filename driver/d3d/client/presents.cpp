@@ -150,8 +150,8 @@ void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const 
 
 // Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
 void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
-  RECTL seen, place, part;
-  if (!RectlIntersect(source, WholeOf(from->surface), &seen)) return;
+  RECTL seen = source, place;
+  if (!RectIntersectWith(&seen, WholeOf(from->surface))) return;
   const auto counterpart = [](LONG at, LONG start, LONG end, LONG to, LONG toEnd) {
     return static_cast<LONG>(to + (int64_t{at} - start) * (int64_t{toEnd} - to) / (int64_t{end} - start));
   };
@@ -159,8 +159,8 @@ void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, 
   place.right = counterpart(seen.right, source.left, source.right, destination.left, destination.right);
   place.top = counterpart(seen.top, source.top, source.bottom, destination.top, destination.bottom);
   place.bottom = counterpart(seen.bottom, source.top, source.bottom, destination.top, destination.bottom);
-  for (const RECTL& each : parts)
-    if (RectlIntersect(each, place, &part)) Draw(part, place, seen);
+  for (RECTL part : parts)
+    if (RectIntersectWith(&part, place)) Draw(part, place, seen);
 }
 
 void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
@@ -177,26 +177,25 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
   if (IsShared(to)) RectOffset(&destination, origin.x, origin.y);
-  RECTL reach = WholeOf(to->surface);
+  RECTL reach = destination;
   const LONG x = source.left - destination.left, y = source.top - destination.top;
   const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
   const bool isScaled =
       !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
-  if (!RectlIntersect(destination, reach, &reach)) return;
+  if (!RectIntersectWith(&reach, WholeOf(to->surface))) return;
   // What has a counterpart.
   if (!isFill && !isScaled &&
-      !RectlIntersect(
-          reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y},
-          &reach))
+      !RectIntersectWith(&reach, {-x, -y, static_cast<LONG>(from->surface->width) - x,
+                                  static_cast<LONG>(from->surface->height) - y}))
     return;
   parts->RemoveAll();
   if (!isCut) {
     if (!parts->Append(reach)) return;
   } else {
-    RECTL part;
     if (firstRow) [[unlikely]] RectOffset(&reach, 0, -firstRow);
     for (uint32_t i = 0; i < count; ++i) {
-      if (!RectlIntersect(rectangles[i], reach, &part)) continue;
+      RECTL part = rectangles[i];
+      if (!RectIntersectWith(&part, reach)) continue;
       if (firstRow) [[unlikely]] RectOffset(&part, 0, firstRow);
       if (!parts->Append(part)) return;
     }

@@ -50,15 +50,15 @@ void ToHead(const CPdev* pdev, const DevVector<RECTL>& onDesktop, DevVector<RECT
   seen->RemoveAll();
   for (const RECTL& each : onDesktop) {
     RECTL r = ToHead(pdev, each);
-    if (RectlIntersect(r, Screen(pdev), &r) && !seen->Append(r)) return;
+    if (RectIntersectWith(&r, Screen(pdev)) && !seen->Append(r)) return;
   }
 }
 
 bool Covers(const CWindowRecord& other, const CWindowRecord& window) {
-  RECTL common;
-  if (!other.seen.Size() || !RectlIntersect(other.area, window.area, &common)) return false;
-  for (const RECTL& r : window.seen)
-    if (RectlIntersect(r, other.area, &common)) return false;  // it lies above
+  RECTL common = window.area;
+  if (!other.seen.Size() || !RectIntersectWith(&common, other.area)) return false;
+  for (RECTL r : window.seen)
+    if (RectIntersectWith(&r, other.area)) return false;  // it lies above
   return true;
 }
 
@@ -74,8 +74,8 @@ void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowR
     window->own.Append(window->drawable);
     return;
   }
-  RECTL whole;
-  if (!RectlIntersect(window->area, Screen(pdev), &whole)) return;
+  RECTL whole = window->area;
+  if (!RectIntersectWith(&whole, Screen(pdev))) return;
   BOOL isDone = window->own.Append(whole);
   for (const auto& entry : registry->windows)
     if (isDone && entry.value != window && Covers(*entry.value, *window))
@@ -242,8 +242,8 @@ BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from) {
 BOOL RectsCutOut(DevVector<RECTL>* list, const RECTL& part) {
   for (uint32_t i = 0; i < list->Size();) {
     const RECTL r = (*list)[i];
-    RECTL common;
-    if (!RectlIntersect(r, part, &common)) {
+    RECTL common = r;
+    if (!RectIntersectWith(&common, part)) {
       ++i;
       continue;
     }

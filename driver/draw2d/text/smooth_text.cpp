@@ -159,7 +159,8 @@ bool TextRendererInit(CTextRenderer* renderer, CDevSurface* target, FONTOBJ* fon
   renderer->text.control = kAddLetters;
 
   const RECTL whole = {0, 0, static_cast<LONG>(target->width), static_cast<LONG>(target->height)};
-  if (!string->cGlyphs || !RectlIntersect(string->rclBkGround, whole, &renderer->box)) {
+  renderer->box = string->rclBkGround;
+  if (!string->cGlyphs || !RectIntersectWith(&renderer->box, whole)) {
     renderer->box = {0, 0, 0, 0};
     return true;
   }
@@ -286,8 +287,8 @@ void TextRendererDraw(CTextRenderer* renderer, SURFOBJ* target, CLIPOBJ* clip, I
   const RECTL& box = renderer->box;
   for (LONG y = box.top; y < box.bottom; y += renderer->tileHeight) {
     for (LONG x = box.left; x < box.right; x += renderer->tileWidth) {
-      RECTL tile;
-      if (!RectlIntersect(box, {x, y, x + renderer->tileWidth, y + renderer->tileHeight}, &tile)) continue;
+      RECTL tile = {x, y, x + renderer->tileWidth, y + renderer->tileHeight};
+      if (!RectIntersectWith(&tile, box)) continue;
       enum { NotYet, Drawn, Missing } letters = renderer->isSplit ? NotYet : Drawn;
       ForParts(target, clip, tile, [&](const RECTL& part) {
         if (letters == NotYet) letters = DrawLetters(renderer, tile) ? Drawn : Missing;

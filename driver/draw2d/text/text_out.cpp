@@ -174,8 +174,8 @@ namespace {
 
 [[gnu::always_inline]] inline bool WritePart(const Text& text, const RECTL& part) {
   CPdev* pdev = text.surface->pdev;
-  RECTL filled;
-  if (text.ground && RectlIntersect(*text.ground, part, &filled))
+  RECTL filled = part;
+  if (text.ground && RectIntersectWith(&filled, *text.ground))
     EmitRectangle(pdev, text.surface->targetSlot | kMixCopy << kControlMixShift, text.groundColour, filled);
   const uint32_t count = text.string->cGlyphs;
   if (!count) return true;
