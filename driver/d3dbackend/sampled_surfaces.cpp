@@ -27,10 +27,10 @@ CSurface* SurfaceViewUseConvertedCube(CSurfaceView* view) {
       !SettingValue(surface->pdev, Setting::HqCubemaps))
     return surface;
   DevLockExpect(surface->pdev->adapter);
-  const bool isNew = !surface->thirdPair.set;
+  const bool isNew = !surface->borderedPair.set;
   if (isNew && !CubeCompanionCreate(surface->container)) return surface;
   BringToCounterparts(surface, isNew);
-  CSurface* companion = surface->thirdPair.companion;
+  CSurface* companion = surface->borderedPair.companion;
   if (!companion) return surface;
   const BOOL isDone = !SurfaceIsDirty(companion) || CubeBordersUpdate(companion->container);
   return isDone ? companion : surface;

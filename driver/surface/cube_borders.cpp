@@ -168,7 +168,7 @@ CSurface* CubeCompanionCreate(CMipCubeTexture* texture) {
   for (uint32_t level = 0; level < levels; ++level)
     for (uint32_t face = 0; face < kFaces; ++face) {
       CSurface *from = GetChainSurface(texture, level, face), *to = GetChainSurface(companion, level, face);
-      if (from && to) SurfaceLink(&CSurface::thirdPair, to, from);
+      if (from && to) SurfaceLink(&CSurface::borderedPair, to, from);
     }
   return GetChainSurface(companion, 0, 0);
 }

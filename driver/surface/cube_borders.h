@@ -6,7 +6,7 @@
 
 // Edge of the faces that a texture's counterpart with borders has.
 uint32_t MipSizeClass(uint32_t edge);
-// Its face 0 of the largest level, or null. Each face is the companion in `thirdPair` of the texture's own.
+// Its face 0 of the largest level, or null. Each face is the companion in `borderedPair` of the texture's own.
 CSurface* CubeCompanionCreate(CMipCubeTexture* texture);
 // FALSE when a border couldn't be drawn; the texture stays dirty then.
 BOOL CubeBordersUpdate(CMipCubeTexture* texture);

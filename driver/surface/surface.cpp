@@ -205,7 +205,7 @@ CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request) {
       CSurfaceRequest buffer = one;
       buffer.flags |= kSurfaceLinearBuffer;
       buffer.column = kColumnTexture;
-      if (CSurface* companion = SurfaceCreate(pdev, &buffer)) SurfaceLink(&CSurface::linkedPair, companion, surface);
+      if (CSurface* companion = SurfaceCreate(pdev, &buffer)) SurfaceLink(&CSurface::bufferPair, companion, surface);
     }
     return surface;
   }
@@ -307,7 +307,7 @@ CSurface* SurfaceCreateConverted(CSurface* surface) {
   request.depth = top->depth;
   request.levels = surface->levelIndex + surface->smallerLevels + 1;
   request.flags = kSurfaceLocal;
-  if (surface->linkedPair.set) request.flags |= kSurfaceLinearBuffer;
+  if (surface->bufferPair.set) request.flags |= kSurfaceLinearBuffer;
   if (surface->surfaceFlags & kSurfaceStatusOfParent) request.flags |= kSurfaceSharedStatus;
   if (border) request.flags |= kSurfaceBordered;
 
@@ -374,9 +374,9 @@ CSurface::~CSurface() {
     if (!texture->count) delete texture;
   }
 
-  DropPair(this, &CSurface::linkedPair);
+  DropPair(this, &CSurface::bufferPair);
   DropPair(this, &CSurface::convertedPair);
-  DropPair(this, &CSurface::thirdPair);
+  DropPair(this, &CSurface::borderedPair);
   if (shadowPair.owner == this) delete shadowPair.shadow;
   if (linearLock.companion) DropLinearCompanion(this);
 

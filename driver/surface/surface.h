@@ -200,9 +200,9 @@ class CSurface : public CGpuResource {
   PlanarLayout planar;
   uint32_t placed = 0;  // has memory of its own or a view's
 
-  SurfacePair linkedPair;     // a one-row image and its pixels as a buffer
+  SurfacePair bufferPair;     // a one-row image and its pixels as a buffer
   SurfacePair convertedPair;  // in a format that the engine can sample
-  SurfacePair thirdPair;      // a face and its counterpart with borders
+  SurfacePair borderedPair;   // a face and its counterpart with borders
   CHwStateTranslator* boundContext = nullptr;  // draws into the surface
   OwnedObjectArray ownedObjects = {};
 

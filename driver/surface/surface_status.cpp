@@ -48,7 +48,7 @@ void RepeatLastColumn(CSurface* surface, uint32_t width, uint32_t firstRow, uint
 
 // Somebody keeps a copy of its pixels, or the engine reads more than them.
 bool HasFollowers(const CSurface& surface) {
-  return surface.linkedPair.set | surface.convertedPair.set | surface.thirdPair.set | surface.planar.attached |
+  return surface.bufferPair.set | surface.convertedPair.set | surface.borderedPair.set | surface.planar.attached |
          (surface.height % 2);
 }
 
@@ -79,15 +79,15 @@ uint32_t SurfaceSync(CSurface* surface) {
   if (!(StatusOf(surface) & kSurfaceDirty)) return TRUE;
 
   // A companion gets its pixels when its main surface passes them on.
-  for (const SurfacePair& pair : {surface->linkedPair, surface->convertedPair})
+  for (const SurfacePair& pair : {surface->bufferPair, surface->convertedPair})
     if (pair.set && pair.companion == surface) SurfaceSync(pair.main);
 
   SurfaceRepackPlanes(surface);
   SurfacePadOddHeight(surface);
-  UpdateCompanion(surface->linkedPair, surface, SurfaceCopyCpuBacking);
+  UpdateCompanion(surface->bufferPair, surface, SurfaceCopyCpuBacking);
   UpdateCompanion(surface->convertedPair, surface, SurfaceConvertToCompanion);
   // This one stays dirty: its borders come from the other faces.
-  if (surface->thirdPair.set && surface->thirdPair.main == surface && SurfaceLinkedBlt(surface->thirdPair)) {
+  if (surface->borderedPair.set && surface->borderedPair.main == surface && SurfaceLinkedBlt(surface->borderedPair)) {
     // Draws know the texture by its first face, which may go before the others.
     if (const CSurface* first = GetChainSurface(surface->container, 0, 0)) D3dObjectNotify(first->view3d);
   }
@@ -99,7 +99,7 @@ uint32_t SurfaceMarkWritten(CSurface* surface) {
   uint32_t& status = StatusOf(surface);
   if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
   status |= kSurfaceDirty;
-  if (surface->linkedPair.set && surface->type != kSurfaceLinear) SurfaceSetDirty(surface->linkedPair.companion, 1);
+  if (surface->bufferPair.set && surface->type != kSurfaceLinear) SurfaceSetDirty(surface->bufferPair.companion, 1);
   if (surface->convertedPair.set) SurfaceSetDirty(surface->convertedPair.companion, 1);
   surface->viewFlags = 0xFFFFFFFF;
   if (!surface->view3d || !HasFollowers(*surface)) return FALSE;

@@ -115,7 +115,7 @@ TEST(CubeBorders, AreTheNeighboursTexelsThatTouchThem) {
     const uint32_t edge = top->width, side = edge + 2;
     for (uint32_t face = 0; face < 6; ++face) {
       CSurface* surface = GetChainSurface(companion, 0, face);
-      EXPECT_TRUE(GetChainSurface(texture.get(), 0, face)->thirdPair.set && surface->thirdPair.set);
+      EXPECT_TRUE(GetChainSurface(texture.get(), 0, face)->borderedPair.set && surface->borderedPair.set);
       std::vector<uint32_t> pixels;
       for (uint32_t i = 0; i < side * side; ++i) pixels.push_back(face << 16 | i / side << 8 | i % side);
       board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, side, pixels);

@@ -202,11 +202,11 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
       request.usageWord = test.usageWord;
       CSurface* surface = Create(request);
       ASSERT_NE(surface, nullptr);
-      ASSERT_EQ(surface->linkedPair.set != 0, test.hasBuffer);
-      if (CSurface* buffer = surface->linkedPair.companion) {
+      ASSERT_EQ(surface->bufferPair.set != 0, test.hasBuffer);
+      if (CSurface* buffer = surface->bufferPair.companion) {
         EXPECT_EQ(buffer->type, kSurfaceLinear);
         EXPECT_EQ(buffer->request.column, 9u);
-        EXPECT_EQ(buffer->linkedPair.main, surface);
+        EXPECT_EQ(buffer->bufferPair.main, surface);
         std::vector<uint32_t> pixels(test.width);
         std::iota(pixels.begin(), pixels.end(), 1);
         std::memcpy(Lock(surface), pixels.data(), test.width * 4);
@@ -224,7 +224,7 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
         EXPECT_EQ(reinterpret_cast<uint32_t*>(Lock(buffer, kLockRead))[test.width - 1], 0x123456u);
         Unlock(buffer);
         if (!mainFirst) Delete(buffer);
-        EXPECT_EQ(surface->linkedPair.set != 0, mainFirst);
+        EXPECT_EQ(surface->bufferPair.set != 0, mainFirst);
       }
       Delete(surface);
       EXPECT_EQ(LocalFree(), before);
@@ -487,7 +487,7 @@ TEST_F(Surfaces, KnowWhoHasToFollowAWrite) {
   CSurfaceRequest request = Request(Format::A8R8G8B8, 64, 1);
   request.column = 9;
   CSurface* surface = Create(request);
-  CSurface* buffer = surface->linkedPair.companion;
+  CSurface* buffer = surface->bufferPair.companion;
   ASSERT_NE(buffer, nullptr);
   CDevLockGuard lock(pdev);
   auto dirty = [](const CSurface* one) { return (one->status & kSurfaceDirty) != 0; };

@@ -65,7 +65,7 @@ BOOL CGreyTexSet::Build() {
     return TRUE;
   }
   SetFormat(&picture.words, source_->bitsPerPixel == 8 ? kByte : kTwoBytes);
-  Take(&units[1], palette_->linkedPair.companion->layouts[kUsageTexture], kPalette);
+  Take(&units[1], palette_->bufferPair.companion->layouts[kUsageTexture], kPalette);
   if (palette_->bitsPerPixel == 16) SetFormat(&units[1].words, kSixteenBits);
   units[1].width = units[1].height = 1;
   return TRUE;
@@ -79,7 +79,7 @@ constexpr FixedStages kAsItIs = Showing(0, 0), kDeep = Showing(0, 3), kByPalette
 
 BOOL IsPalette(const CSurface* surface) {
   return surface->width == 256 && surface->height == 1 && (surface->bitsPerPixel == 8 || surface->bitsPerPixel == 16) &&
-         surface->linkedPair.companion && surface->linkedPair.companion != surface && surface->block;
+         surface->bufferPair.companion && surface->bufferPair.companion != surface && surface->block;
 }
 
 uint32_t QuarterTurns(const VideoPresentBlock& block) {
