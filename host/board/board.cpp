@@ -329,7 +329,7 @@ BoardProgress Board::Progress() {
   std::lock_guard lock(inside_->working);
   const Fetcher& fetcher = inside_->fetcher;
   return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(), fetcher.End(),
-          inside_->registers[kMmioLastTag / 4], inside_->lastRetired, inside_->accesses, inside_->capture.Lines()};
+          inside_->lastRetired, inside_->accesses, inside_->capture.Lines()};
 }
 
 BoardState Board::State() {

@@ -59,7 +59,6 @@ struct BoardProgress {
   uint64_t packets;  // headers that named a register
   uint64_t pixels;   // written by the engine
   uint32_t ringPosition, ringEnd;
-  uint32_t lastTag;      // of the last fence packet
   uint32_t lastRetired;  // the last retire serial stored
   uint64_t accesses;     // of registers, by driver and miniport
   uint64_t capturedLines;  // that went from the video port into memory

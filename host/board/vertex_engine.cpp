@@ -65,49 +65,44 @@ enum Unit1 : uint8_t {
   kLit = 14,
 };
 
-// Which components of a source a result takes.
-enum class Reads : uint8_t { kNone, kSame, kXyz, kAll, kW, kLit };
-
 struct Operation {
   uint8_t unit, code;
   uint8_t sources;
-  uint8_t part;   // of the machinery: an instruction can't use one twice
-  uint8_t delay;  // class
-  Reads reads[3];
+  uint8_t part;  // of the machinery: an instruction can't use one twice
 };
 
 constexpr Operation kOperations[] = {
-    {0, kNothing, 0, 0, 1, {}},
-    {0, kMin, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kMax, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kLess, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kNotGreater, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kGreater, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kNotLess, 2, 7, 2, {Reads::kSame, Reads::kSame}},
-    {0, kClipCode, 1, 7, 2, {Reads::kSame}},
-    {0, kAdd, 2, 4, 2, {Reads::kSame, Reads::kSame}},
-    {0, kSubtract, 2, 4, 2, {Reads::kSame, Reads::kSame}},
-    {0, kMultiply, 2, 3, 2, {Reads::kSame, Reads::kSame}},
-    {0, kMultiplyAdd, 3, 3, 4, {Reads::kSame, Reads::kSame, Reads::kSame}},
-    {0, kDot4, 2, 3, 6, {Reads::kAll, Reads::kAll}},
-    {0, kDot3, 2, 3, 6, {Reads::kXyz, Reads::kXyz}},
-    {0, kNextClipTest, 2, 3, 6, {Reads::kAll, Reads::kAll}},
-    {0, kFirstClipTest, 2, 3, 6, {Reads::kAll, Reads::kAll}},
-    {0, kDivide, 2, 1, 6, {Reads::kW, Reads::kSame}},
-    {0, kDivideByRoot, 2, 1, 6, {Reads::kW, Reads::kSame}},
-    {0, kReciprocal, 1, 1, 6, {Reads::kW}},
-    {0, kPowerOf2, 1, 2, 6, {Reads::kW}},
-    {0, kLogarithm, 1, 2, 6, {Reads::kW}},
-    {0, kPower, 2, 2, 6, {Reads::kLit, Reads::kW}},
-    {1, kIdle, 0, 0, 1, {}},
-    {1, kMove, 1, 6, 1, {Reads::kSame}},
-    {1, kFraction, 1, 6, 2, {Reads::kSame}},
-    {1, kFloor, 1, 6, 2, {Reads::kSame}},
-    {1, kMoveFog, 1, 6, 2, {Reads::kSame}},
-    {1, kLoadAddress, 1, 6, 1, {Reads::kSame}},
-    {1, kReciprocal1, 1, 1, 6, {Reads::kW}},
-    {1, kReciprocalRoot, 1, 1, 6, {Reads::kW}},
-    {1, kLit, 1, 2, 6, {Reads::kLit}},
+    {0, kNothing, 0, 0},
+    {0, kMin, 2, 7},
+    {0, kMax, 2, 7},
+    {0, kLess, 2, 7},
+    {0, kNotGreater, 2, 7},
+    {0, kGreater, 2, 7},
+    {0, kNotLess, 2, 7},
+    {0, kClipCode, 1, 7},
+    {0, kAdd, 2, 4},
+    {0, kSubtract, 2, 4},
+    {0, kMultiply, 2, 3},
+    {0, kMultiplyAdd, 3, 3},
+    {0, kDot4, 2, 3},
+    {0, kDot3, 2, 3},
+    {0, kNextClipTest, 2, 3},
+    {0, kFirstClipTest, 2, 3},
+    {0, kDivide, 2, 1},
+    {0, kDivideByRoot, 2, 1},
+    {0, kReciprocal, 1, 1},
+    {0, kPowerOf2, 1, 2},
+    {0, kLogarithm, 1, 2},
+    {0, kPower, 2, 2},
+    {1, kIdle, 0, 0},
+    {1, kMove, 1, 6},
+    {1, kFraction, 1, 6},
+    {1, kFloor, 1, 6},
+    {1, kMoveFog, 1, 6},
+    {1, kLoadAddress, 1, 6},
+    {1, kReciprocal1, 1, 1},
+    {1, kReciprocalRoot, 1, 1},
+    {1, kLit, 1, 2},
 };
 
 const Operation* Find(uint32_t unit, uint32_t code) {
@@ -282,76 +277,6 @@ std::string VertexProgram::CheckRegisters(const Step& step) {
     }
   }
   return {};
-}
-
-// ---- Duration ------------------------------------------------------------------------------------------------------
-
-uint32_t VertexProgram::Duration() const {
-  // Components that a result needs of a source, before its swizzle.
-  auto needs = [](Reads reads, uint32_t mask) -> uint32_t {
-    switch (reads) {
-      case Reads::kNone:
-        return 0;
-      case Reads::kSame:
-        return mask;
-      case Reads::kXyz:
-        return 7;
-      case Reads::kAll:
-        return 15;
-      case Reads::kW:
-        return 8;
-      case Reads::kLit:
-        return (mask & 2 ? 1 : 0) | (mask & 4 ? 11 : 0);
-    }
-    return 0;
-  };
-  auto isLate = [](const Step& step, uint32_t unit) {
-    const uint32_t delay = Find(unit, step.operations[unit])->delay;
-    return step.targets[unit].mask && (step.targets[unit].file != kScratch || delay > 2);
-  };
-  auto isRead = [&](const Step& before, const Target& result, const Step& step) {
-    bool usesAddress = step.isConstantRelative || step.targets[0].isRelative || step.targets[1].isRelative;
-    if (result.file == kAddress) {
-      return usesAddress && step.addressRegister == result.number && (result.mask >> step.addressComponent & 1);
-    }
-    for (uint32_t unit : {0, 1}) {
-      for (uint32_t i = 0; i < step.sourceCounts[unit]; ++i) {
-        const Source& source = step.SourceOf(unit, i);
-        uint32_t number = source.number, written = result.number;
-        if (source.file != result.file) continue;
-        if (source.file == kConstant) {
-          number = step.constant;
-          if (!step.isConstantRelative || step.addressRegister != before.addressRegister ||
-              step.addressComponent != before.addressComponent)
-            continue;
-        } else if (!before.isForEachVertex || !step.isForEachVertex) {
-          const uint32_t each = source.file == kTemporary ? 16 : 2;
-          number %= each;
-          written %= each;
-        }
-        if (number != written) continue;
-        uint32_t needed = needs(Find(unit, step.operations[unit])->reads[i], step.targets[unit].mask);
-        for (uint32_t k = 0; k < 4; ++k) {
-          if (!(needed >> k & 1)) continue;
-          uint32_t from = source.selectors[k] < kZero ? source.selectors[k] : k;
-          if (source.selectors[k] != kZero && source.selectors[k] != kOne && result.mask >> from & 1) return true;
-        }
-      }
-    }
-    return false;
-  };
-
-  uint32_t duration = Instructions();
-  for (uint32_t i = 1; i < steps_.size(); ++i) {
-    const Step& before = steps_[i - 1];
-    for (uint32_t unit : {0, 1}) {
-      if (isLate(before, unit) && isRead(before, before.targets[unit], steps_[i])) {
-        ++duration;
-        break;
-      }
-    }
-  }
-  return duration;
 }
 
 // ---- Running -------------------------------------------------------------------------------------------------------

@@ -26,9 +26,8 @@ class VertexProgram {
 
   // What the engine can't run, with the number of the instruction; empty when all is well.
   const std::string& Fault() const { return fault_; }
-  // Without the end. How long it takes: one for each, and one more where it waits for what the one before it delivers.
+  // Without the end.
   uint32_t Instructions() const { return static_cast<uint32_t>(steps_.size()); }
-  uint32_t Duration() const;
   // Components of an output that it writes: the others hold what other programs have left.
   uint32_t Writes(uint32_t output) const { return outputs_[output]; }
 

@@ -201,14 +201,6 @@ HRESULT DirectDraw::Announce(DD_SURFACE_LOCAL& surface) {
   return Ask(data) == DDHAL_DRIVER_HANDLED ? data.ddRVal : DD_OK;
 }
 
-HRESULT DirectDraw::ScanLine(DWORD& line) {
-  if (!device_) return DDERR_SURFACELOST;
-  DD_GETSCANLINEDATA data = {};
-  Ask(data);
-  line = data.dwScanLine;
-  return data.ddRVal;
-}
-
 HRESULT DirectDraw::WaitForBlank(DWORD flags) {
   if (!device_) return DDERR_SURFACELOST;
   DD_WAITFORVERTICALBLANKDATA data = {};

@@ -156,7 +156,6 @@ class DirectDraw {
   std::shared_ptr<DrawSurface> Create(const SurfaceWish& wish, HRESULT* why = nullptr);
   std::shared_ptr<D3dBuffer> CreateBuffer(const BufferWish& wish, HRESULT* why = nullptr);
 
-  HRESULT ScanLine(DWORD& line);
   HRESULT WaitForBlank(DWORD flags = DDWAITVB_BLOCKBEGIN);
   struct Amount { DWORD total, free; };
   Amount Available(DWORD caps);

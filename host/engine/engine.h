@@ -32,9 +32,6 @@ struct Machine {
 };
 extern Machine machine;
 
-// A file that a driver has written, by the name it used.
-const std::vector<uint8_t>* FindFile(std::u16string_view name);
-
 // The driver's entries under their own names; null for those that its table doesn't hold.
 struct DriverEntries {
   PFN_DrvEnablePDEV DrvEnablePDEV;

@@ -233,11 +233,6 @@ HANDLE Process::CreateEvent() {
   return events_.emplace(reinterpret_cast<HANDLE>(handle), std::make_shared<Event>()).first->first;
 }
 
-void Process::CloseEvent(HANDLE event) {
-  std::lock_guard guard(lock_);
-  events_.erase(event);
-}
-
 std::shared_ptr<Event> Process::FindEvent(HANDLE event) {
   std::lock_guard guard(lock_);
   auto found = events_.find(event);

@@ -39,7 +39,6 @@ class Process {
 
   // The application's own events. Handle values are the same in every process.
   HANDLE CreateEvent();
-  void CloseEvent(HANDLE event);
   void SetEvent(HANDLE event);
   bool WaitEvent(HANDLE event, uint32_t milliseconds);  // and resets it
 

@@ -35,12 +35,6 @@ struct FloatState {
 
 }  // namespace
 
-const std::vector<uint8_t>* FindFile(std::u16string_view name) {
-  std::lock_guard guard(filesLock);
-  auto found = files.find(name);
-  return found == files.end() ? nullptr : &found->second;
-}
-
 }  // namespace host
 
 using namespace host;

@@ -268,8 +268,6 @@ struct Miniport::Inside {
   };
   std::map<std::thread::id, Refusal> refusals;
   std::map<uint32_t, std::function<void(Reply&)>> replyChanges;
-
-  std::vector<std::thread> holders;
 };
 
 }  // namespace host

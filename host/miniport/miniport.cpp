@@ -164,7 +164,6 @@ Miniport::Inside::~Inside() {
   board.OnField({});
   board.OnNotify({});
   board.OnStore({});
-  for (std::thread& holder : holders) holder.join();
 }
 
 void Miniport::Inside::FillShared() {
@@ -628,17 +627,6 @@ uint32_t Miniport::Requests(uint32_t code) const {
 void Miniport::ForgetRequests() {
   std::lock_guard lock(inside_->books);
   inside_->requestCounts.clear();
-}
-
-// The flag is taken here and not on the thread, so that it is held when the caller goes on.
-void Miniport::HoldHardwareAccess(uint32_t milliseconds) {
-  MiniportShared* shared = inside_->shared;
-  while (Exchange(&shared->hardwareAccess, 1) > 0) std::this_thread::yield();
-  std::lock_guard lock(inside_->books);
-  inside_->holders.emplace_back([shared, milliseconds] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-    __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_SEQ_CST);
-  });
 }
 
 std::string Miniport::LeftBehind() const {

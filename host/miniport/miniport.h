@@ -105,8 +105,6 @@ class Miniport {
   bool HasRefused() const;
   // Lets a test change every answer to `code`; an empty function ends that.
   void AlterReply(uint32_t code, std::function<void(Reply&)> change);
-  // Takes the hardware-access flag at once and gives it back after that time, from a thread of its own.
-  void HoldHardwareAccess(uint32_t milliseconds);
 
   // ---- Books
   uint32_t Requests(uint32_t code = kAnyRequest) const;  // how often it came, refused ones included
