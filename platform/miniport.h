@@ -304,13 +304,17 @@ enum BoardParameter : uint32_t {
   kParameterGreyBytes = 74,      // greys travel to 32-bit surfaces as single bytes
   kParameterDeepTargets = 101,   // 3D pictures have ten bits a channel where the desktop is shown as another picture
   kParameterType4Allowed = 105,  // outputs of type 4 can be used
+  kParameterPlainLayouts = 108,  // plain desktops ask for their layout without a word of their own
   kParameterConfiguration = 112,
+  kParameterHeadEvents = 120,    // the miniport is told for which heads events are wanted
   kParameterDoublePointer = 127,
   kParameterReducePointerColours = 128,
   kParameterDrawnPointer = 131,  // the engine may draw the pointer
   kParameterGreyUploads = 133,   // colours that applications bring to grey desktops become greys
   kParameterSecondMemory = 135,
+  kParameterMemoryLimit = 152,   // of what the driver manages, in bytes; 0: 128 MB
   kParameterBoardWord = 160,     // for utilities
+  kParameterEqualPartitions = 161,  // else the first head gets three quarters of a memory that has room for both
 
   kParameterHeadState = 3,
   kParameterSingleUse = 28,
@@ -328,7 +332,9 @@ enum BoardParameter : uint32_t {
   kParameterMirrorDrawn = 42,    // 2: also films that are drawn, not flipped
   kParameterMirrorAspectMode = 43,
   kParameterMirrorCut = 44,      // to what a window shows of the film
+  kParameterMirrorPacing = 45,   // films keep step with the output: 2 always, 3 never, else where the rates are close
   kParameterMirrorPace = 46,     // that of the film doesn't count
+  kParameterNoDecoder = 54,      // the board decodes no films for the head
   kParameterGridColumns = 55,
   kParameterGridRows = 56,
   kParameterOutputOrder = 57,    // a byte for each position: the output + 1

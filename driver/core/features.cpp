@@ -31,7 +31,6 @@ namespace {
 
 constexpr uint32_t kSoftwareRegisters = 4;  // BmDebugFlags: registers are written through the software command path
 
-// What the parameters of a head mean is up to the miniport; the driver knows their numbers.
 uint32_t OwnHeadParam(CPdev* pdev, uint32_t id) { return MiniportGetHeadParam(pdev, id, pdev->headIndex); }
 
 // ---- Options that the board limits ---------------------------------------------------------------------------------
@@ -71,7 +70,9 @@ class CCappedSwitch final : public CFeatureSwitch {
 
 class CDxvaSwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
-  uint32_t Effective(CPdev* pdev, uint32_t value) override { return value == 1 ? OwnHeadParam(pdev, 54) == 0 : value; }
+  uint32_t Effective(CPdev* pdev, uint32_t value) override {
+    return value == 1 ? !OwnHeadParam(pdev, kParameterNoDecoder) : value;
+  }
 };
 
 // ---- Options that depend on another switch -------------------------------------------------------------------------
@@ -99,7 +100,7 @@ class CBoardParamLinkedSwitch : public CBoardParamSwitch {
   using CBoardParamSwitch::CBoardParamSwitch;
   uint32_t Effective(CPdev* pdev, uint32_t value) override {
     if (partner_->Value() & kSoftwareRegisters) return 0;
-    return pdev->headIndex == 1 && !OwnHeadParam(pdev, 29) ? 0 : value;
+    return pdev->headIndex == 1 && !OwnHeadParam(pdev, kParameterSpanningOwner) ? 0 : value;
   }
 };
 
@@ -113,7 +114,9 @@ class CBoardParamGatedSwitch final : public CBoardParamLinkedSwitch {
 class CHeadParamSwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
   uint32_t Read(CPdev* pdev) override { return OwnHeadParam(pdev, parameter_); }
-  uint32_t Effective(CPdev* pdev, uint32_t value) override { return OwnHeadParam(pdev, 178) ? value : 0; }
+  uint32_t Effective(CPdev* pdev, uint32_t value) override {
+    return OwnHeadParam(pdev, kParameterHasGreyPalette) ? value : 0;
+  }
 };
 
 // ---- Facts about the display mode ----------------------------------------------------------------------------------
@@ -148,7 +151,8 @@ class CNoOverlaysSwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
   uint32_t Effective(CPdev* pdev, uint32_t) override {
     ModeRecord mode;
-    return QueryDisplayMode(pdev, &mode) && (mode.pixelMode == kPixelModeNoOverlays || OwnHeadParam(pdev, 178));
+    return QueryDisplayMode(pdev, &mode) &&
+           (mode.pixelMode == kPixelModeNoOverlays || OwnHeadParam(pdev, kParameterHasGreyPalette));
   }
 };
 
@@ -190,11 +194,11 @@ constexpr uint32_t kAtStart = kSwitchAtStart, kAlways = kSwitchAtStart | kSwitch
 // In the order of evaluation: a switch comes after the one that it depends on.
 // Nothing reads ThresholdAA, ForceCompressedMask, ResolveOnStencilOpChange, DivByZeroRefRastLumbra, PhysicalMemory,
 // ZUncompAnd2DClearSceneInProgLumbra, MemLevels, LightingType, VolumetricShadow, TEDefaultColor, TEMultiplePipes,
-// TEFastTrilinear, Debug, BmDebugInfo, BmDbgOutLvl, TextAntiAliasing, ForceUYVYOffscreenPlainPermanentLock, and the
-// parameters 47, 48, 131 and 174; of the heads' settings PuntAll2d and BoardParam53.
+// TEFastTrilinear, Debug, BmDebugInfo, BmDbgOutLvl, TextAntiAliasing, ForceUYVYOffscreenPlainPermanentLock,
+// DrawnPointer, the BoardParams, and of the heads' settings PuntAll2d.
 constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::DebugPatches, Option::DebugPatches, kAtStart},
-    {Setting::BoardParam135, 135u, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::SecondMemory, kParameterSecondMemory, kAtStart, Make<CBoardParamSwitch>},
     {Setting::BmDebugFlags, Option::BmDebugFlags, kAtStart},
     {Setting::MmFlags, Option::MmFlags, kAtStart},
     {Setting::VirtualMemory, Option::VirtualMemory, kAtStart, Make<CVirtualMemorySwitch>},
@@ -202,7 +206,7 @@ constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::DdFlags, Option::DdFlags, kAlways},
     {Setting::DdLockFlags, Option::DdLockFlags, kAlways},
     {Setting::MmDebugFlags, Option::MmDebugFlags, kAlways},
-    {Setting::BoardParam152, 152u, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::MemoryLimit, kParameterMemoryLimit, kAtStart, Make<CBoardParamSwitch>},
     {Setting::AAMode, Option::AAMode, kAlways},
     {Setting::ThresholdAA, Option::ThresholdAA, kAlways},
     {Setting::FragSize, Option::FragSize, kAlways},
@@ -288,20 +292,20 @@ constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::VertexArrayObjectSupport, Option::VertexArrayObjectSupport, kAlways},
     {Setting::FastTexLoadLuminance, Option::FastTexLoadLuminance, kAlways},
     {Setting::DdBlitSoft, Option::DdBlitSoft, kAlways},
-    {Setting::BoardParam23, 23u, kAtStart, Make<CBoardParamSwitch>},
-    {Setting::BoardParam24, 24u, kAtStart, Make<CBoardParamSwitch>},
-    {Setting::BoardParam43, 43u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam41, 41u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam44, 44u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam42, 42u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam45, 45u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam46, 46u, kAlways, Make<CBoardParamSwitch>},
+    {Setting::IsPartitioned, kParameterIsPartitioned, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::Partitions, kParameterPartitions, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::MirrorAspectMode, kParameterMirrorAspectMode, kAlways, Make<CBoardParamSwitch>},
+    {Setting::MirrorAspect, kParameterMirrorAspect, kAlways, Make<CBoardParamSwitch>},
+    {Setting::MirrorCut, kParameterMirrorCut, kAlways, Make<CBoardParamSwitch>},
+    {Setting::MirrorDrawn, kParameterMirrorDrawn, kAlways, Make<CBoardParamSwitch>},
+    {Setting::MirrorPacing, kParameterMirrorPacing, kAlways, Make<CBoardParamSwitch>},
+    {Setting::MirrorIgnoresPace, kParameterMirrorPace, kAlways, Make<CBoardParamSwitch>},
     {Setting::BoardParam47, 47u, kAlways, Make<CBoardParamSwitch>},
     {Setting::BoardParam48, 48u, kAlways, Make<CBoardParamSwitch>},
     {Setting::BmDebugInfo, Option::BmDebugInfo, kAtStart},
     {Setting::BmDbgOutLvl, Option::BmDbgOutLvl, kAlways},
     {Setting::VSyncInt, Option::VSyncInt, kAlways},
-    {Setting::BoardParam101, 101u, kAlways, Make<CBoardParamSwitch>},
+    {Setting::DeepTargets, kParameterDeepTargets, kAlways, Make<CBoardParamSwitch>},
     {Setting::TintamaraFullScreen, Option::TintamaraFullScreen, kAlways},
     {Setting::TintamaraRender, Option::TintamaraRender, kAlways},
     {Setting::Constant0, kNoSource, kAtStart},
@@ -312,12 +316,12 @@ constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::TextAntiAliasing, Option::TextAntiAliasing, kAlways},
     {Setting::FlipOnVBlank, Option::FlipOnVBlank, kAlways},
     {Setting::OGLTearingFree, Option::OGLTearingFree, kAlways},
-    {Setting::BoardParam127, 127u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam128, 128u, kAlways, Make<CBoardParamSwitch>},
-    {Setting::BoardParam131, 131u, kAlways, Make<CBoardParamSwitch>},
+    {Setting::DoublePointer, kParameterDoublePointer, kAlways, Make<CBoardParamSwitch>},
+    {Setting::ReducePointerColours, kParameterReducePointerColours, kAlways, Make<CBoardParamSwitch>},
+    {Setting::DrawnPointer, kParameterDrawnPointer, kAlways, Make<CBoardParamSwitch>},
     {Setting::ModeSubstituted, kNoSource, kAlways, Make<CModeSubstitutedSwitch>},
-    {Setting::BoardParam108, 108u, kAtStart, Make<CBoardParamSwitch>},
-    {Setting::BoardParam120, 120u, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::PlainLayouts, kParameterPlainLayouts, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::HeadEvents, kParameterHeadEvents, kAtStart, Make<CBoardParamSwitch>},
     {Setting::OverlayEnable, Option::OverlayEnable, kAlways},
     {Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, kAlways},
     {Setting::TextureYUY2ForcePitchEqualToWidth, Option::TextureYUY2ForcePitchEqualToWidth, kAlways},
@@ -332,7 +336,7 @@ constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::PVOutputAlwaysOn, Option::PVOutputAlwaysOn, kAlways},
     {Setting::NoAGPSurface, Option::NoAGPSurface, kAtStart},
     {Setting::NonLocalToVideoBlit, Option::NonLocalToVideoBlit, kAlways},
-    {Setting::BoardParam161, 161u, kAtStart, Make<CBoardParamSwitch>},
+    {Setting::EqualPartitions, kParameterEqualPartitions, kAtStart, Make<CBoardParamSwitch>},
     {Setting::BoardParam174, 174u, kAtStart, Make<CBoardParamSwitch>},
     {Setting::OutputMask, kNoSource, kAlways, Make<COutputMaskSwitch>},
     {Setting::ForceUYVYOffscreenPlainPermanentLock, Option::ForceUYVYOffscreenPlainPermanentLock, kAlways},
@@ -344,9 +348,10 @@ constexpr SwitchRow<HeadSetting> kHeadSwitches[] = {
     {HeadSetting::SyncDrawingRate, Option::SyncDrawingRate, kAlways},
     {HeadSetting::SyncDrawingRateAuto, Option::SyncDrawingRateAuto, kAlways},
     {HeadSetting::SyncDrawingRateMaxLagTime, Option::SyncDrawingRateMaxLagTime, kAlways},
-    {HeadSetting::BoardParam40, 40u, kAlways, Make<CBoardParamLinkedSwitch>, Setting::BmDebugFlags},
+    {HeadSetting::MirrorMayAttach, kParameterMirrorMayAttach, kAlways, Make<CBoardParamLinkedSwitch>,
+     Setting::BmDebugFlags},
     {HeadSetting::BoardParam53, 53u, kAlways, Make<CBoardParamGatedSwitch>, Setting::BmDebugFlags},
-    {HeadSetting::HeadParam177, 177u, kAtStart, Make<CHeadParamSwitch>},
+    {HeadSetting::GreyPalette, kParameterGreyPalette, kAtStart, Make<CHeadParamSwitch>},
     {HeadSetting::NoOverlays, kNoSource, kAlways, Make<CNoOverlaysSwitch>},
 };
 

@@ -4,7 +4,7 @@
 
 #include "driver/core/pdev.h"
 
-// Settings of the board. BoardParamN are parameters that the miniport reports.
+// Settings of the board. Nobody reads those that are called BoardParam and a number.
 enum class Setting : uint32_t {
   DebugPatches, AAMode, ThresholdAA, FragSize, ForceCompressedMask, AdjustZ, ResolveAlphaBlendedFrags,
   ResolveOnStencilOpChange, EnableZinit, ExtendedVolumeTexture, EnableZCompLumbra, ForceDepthToS8Z24Lumbra,
@@ -19,24 +19,24 @@ enum class Setting : uint32_t {
   AlternateVendor, Version, ForceMonitor, ForceWindowIntensityInCD, ForceIntensityInCDLumbra, DisplayListMode,
   DitheringDefault, RoundAAPoints, ContextTraceDisabled, UseSystemMemForSecDma, IndependentBackBuffers,
   FastContextSwitching, TripleBuffer, HwPixelBuffer, ForceNonLocalTempBit, PolygonOptForVoxella,
-  VertexArrayObjectSupport, FastTexLoadLuminance, BoardParam135, BmDebugFlags, BmDebugInfo, BmDbgOutLvl, MmFlags,
-  VirtualMemory, PCIExCtrl, DdFlags, DdLockFlags, MmDebugFlags, BoardParam152, BoardParam23, BoardParam24,
-  BoardParam43, BoardParam41, BoardParam44, BoardParam42, BoardParam45, BoardParam46, BoardParam47, BoardParam48,
-  VSyncInt, BoardParam101, TintamaraFullScreen, TintamaraRender, Constant0, DxVaSupport, DxVaSupportIndicator,
-  DxVaNineSupport, AlphaTextGamma, TextAntiAliasing, FlipOnVBlank, OGLTearingFree, BoardParam127, BoardParam128,
-  BoardParam131, BoardParam108, BoardParam120, OverlayEnable, OverlayForcePitchEqualToWidth, WaitOnFieldFlip,
+  VertexArrayObjectSupport, FastTexLoadLuminance, SecondMemory, BmDebugFlags, BmDebugInfo, BmDbgOutLvl, MmFlags,
+  VirtualMemory, PCIExCtrl, DdFlags, DdLockFlags, MmDebugFlags, MemoryLimit, IsPartitioned, Partitions,
+  MirrorAspectMode, MirrorAspect, MirrorCut, MirrorDrawn, MirrorPacing, MirrorIgnoresPace, BoardParam47, BoardParam48,
+  VSyncInt, DeepTargets, TintamaraFullScreen, TintamaraRender, Constant0, DxVaSupport, DxVaSupportIndicator,
+  DxVaNineSupport, AlphaTextGamma, TextAntiAliasing, FlipOnVBlank, OGLTearingFree, DoublePointer, ReducePointerColours,
+  DrawnPointer, PlainLayouts, HeadEvents, OverlayEnable, OverlayForcePitchEqualToWidth, WaitOnFieldFlip,
   OverlayAutoFlipEnable, OverlaySyncFlipEnable, OverlayEmulationEnable, VPEEnable, PVOutputAlwaysOn, np2Conditional,
   MipmapLodBias, TextureYUY2ForcePitchEqualToWidth, OverlayYUY2ForcePitchEqualToWidth,
   OffscreenPlainYUY2ForcePitchEqualToWidth, MultiOverlayPerProcess, NoAGPSurface, NonLocalToVideoBlit,
-  ModeSubstituted, BoardParam161, BoardParam174, OutputMask, ForceUYVYOffscreenPlainPermanentLock,
+  ModeSubstituted, EqualPartitions, BoardParam174, OutputMask, ForceUYVYOffscreenPlainPermanentLock,
   Count
 };
 static_assert(static_cast<uint32_t>(Setting::Count) == 143);
 
 // Settings of one head.
 enum class HeadSetting : uint32_t {
-  PuntAll2d, StretchBlt, SyncDrawingRate, SyncDrawingRateAuto, SyncDrawingRateMaxLagTime, BoardParam40, BoardParam53,
-  HeadParam177, NoOverlays, Count
+  PuntAll2d, StretchBlt, SyncDrawingRate, SyncDrawingRateAuto, SyncDrawingRateMaxLagTime, MirrorMayAttach, BoardParam53,
+  GreyPalette, NoOverlays, Count
 };
 
 // The value at the last evaluation; a plain read.

@@ -85,7 +85,7 @@ bool DdSelectDeepColorFormat(const CPdev* pdev, const CFormatDesc& format, DWORD
   const bool isPlainTarget = (caps & (DDSCAPS_3DDEVICE | kNotPlain)) == DDSCAPS_3DDEVICE;
   if (isPlainTarget && SettingValue(pdev, Setting::TintamaraRender) == 1) return true;
   if (pdev->bitsPerPixel != 32 || !CanFlip(pdev)) return false;
-  if (isPlainTarget && pdev->transform.active && SettingValue(pdev, Setting::BoardParam101) == 1) return true;
+  if (isPlainTarget && pdev->transform.active && SettingValue(pdev, Setting::DeepTargets) == 1) return true;
   // The others of a chain are like its screen, which is there first.
   const CSurface* front = pdev->aggregate->frontSurface;
   const bool isLikeScreen = caps & (DDSCAPS_FLIP | DDSCAPS_COMPLEX) && front && front->eightBits;

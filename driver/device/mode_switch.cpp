@@ -239,7 +239,7 @@ void PdevSetVsyncInterrupt(CPdev* pdev, BOOL enable) {
 }
 
 BOOL PdevSetEventSource(CPdev* pdev, BOOL enable) {
-  if (!SettingValue(pdev, Setting::BoardParam120)) return FALSE;
+  if (!SettingValue(pdev, Setting::HeadEvents)) return FALSE;
   constexpr uint32_t kHeadEvents = 64;
   const uint32_t request[9] = {kHeadEvents, HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(enable)};
   return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);

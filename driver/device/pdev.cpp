@@ -84,7 +84,7 @@ void PdevFillGdiInfo(const CPdev* pdev, const DEVMODEW& mode, const VIDEO_MODE_I
 
   switch (mode.dmBitsPerPel) {
     case 8: {
-      uint32_t fixedColours = SettingValue(pdev, HeadSetting::HeadParam177);
+      uint32_t fixedColours = SettingValue(pdev, HeadSetting::GreyPalette);
       if (fixedColours != 0) dev->flGraphicsCaps2 |= GCAPS2_CHANGEGAMMARAMP;
       if (fixedColours == 1 || fixedColours == 2) {
         dev->flGraphicsCaps &= ~(GCAPS_PALMANAGED | GCAPS_COLOR_DITHER);

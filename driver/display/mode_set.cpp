@@ -46,7 +46,7 @@ BOOL HeadApplyBaseMode(CPdev* pdev, CDisplayHead* head, ModeRecord* mode, Output
   request->height = mode->height;
   request->bitsPerPixel = mode->bitsPerPixel;
   request->refresh = refresh;
-  request->readParameter = static_cast<int32_t>(SettingValue(pdev, Setting::BoardParam108)) > 0 ? 0 : 5;
+  request->readParameter = static_cast<int32_t>(SettingValue(pdev, Setting::PlainLayouts)) > 0 ? 0 : 5;
 
   const ModeSetParameters before = head->parameters.modeSet;
   CDisplayConfigManager* manager = pdev->displayConfigs;

@@ -23,7 +23,7 @@ constexpr Colour kSystemColours[2 * kFixed] = {
 constexpr uint8_t kSystemGreys[2 * kFixed] = {0,   38,  75,  113, 12,  52,  89, 192, 208, 195,
                                               250, 160, 128, 76,  149, 225, 29, 105, 178, 255};
 
-// HeadSetting::HeadParam177
+// HeadSetting::GreyPalette
 enum GreyPalette : uint32_t { kGreyLevels = 1, kGreySystem = 2 };
 
 constexpr Colour Grey(uint32_t level) {
@@ -63,7 +63,7 @@ CDevPalette::CDevPalette(CPdev* pdev, BOOL* ok) {
   if (pdev->bitmapFormat == BMF_8BPP) {
     defaults = static_cast<Colour*>(DevAlloc(256 * sizeof(Colour)));
     if (!defaults) return;
-    const uint32_t kind = SettingValue(pdev, HeadSetting::HeadParam177);
+    const uint32_t kind = SettingValue(pdev, HeadSetting::GreyPalette);
     isGrey = kind == kGreyLevels || kind == kGreySystem;
     if (kind == kGreyLevels) {
       for (uint32_t i = 0; i < 256; ++i) {
@@ -114,7 +114,7 @@ BOOL DDICALL DrvSetPalette(DHPDEV dhpdev, PALOBJ* ppalo, ULONG, ULONG iStart, UL
     return FALSE;
   ScalerPaletteChanged(pdev);
 
-  if (SettingValue(pdev, HeadSetting::HeadParam177) != 0) {
+  if (SettingValue(pdev, HeadSetting::GreyPalette) != 0) {
     VIDEO_COLOR_LUT_DATA request = {sizeof(request.Red) * 3, 1, {}, {}, {}};
     for (uint32_t i = 0; i < 256; ++i) {
       request.Red[i] = table[i].Red;

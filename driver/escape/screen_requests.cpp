@@ -194,7 +194,7 @@ uint32_t LoadRamps(CPdev* pdev, SetGammaRequest* request, const GammaRamp1024* f
   constexpr uint32_t kFromUtility = 0xE01 | kGammaReloadsPointers, kFromUtilityMirrored = 0x601;
   const RampOwner owner = OwnerOfRamps(pdev, request->target);
   // The palette's own greys would be lost.
-  if (owner.pdev->bitsPerPixel == 8 && SettingValue(owner.pdev, HeadSetting::HeadParam177) != 0) return kServed;
+  if (owner.pdev->bitsPerPixel == 8 && SettingValue(owner.pdev, HeadSetting::GreyPalette) != 0) return kServed;
   request->first = 0;
   request->count = 256;
   request->flags = owner.isMirrored ? kFromUtilityMirrored : kFromUtility;

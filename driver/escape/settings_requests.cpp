@@ -57,15 +57,15 @@ constexpr SettingRow kSettings[] = {
      Form::Number, 0xFFFFFF, kStored, FALSE},
     {kSettingFlipOnVBlank, Setting::FlipOnVBlank, Option::FlipOnVBlank, 0,
      Form::Number, 3, kStored, FALSE},
-    {kSettingDeepTargets, Setting::BoardParam101, kNoOption, kParameterDeepTargets,
+    {kSettingDeepTargets, Setting::DeepTargets, kNoOption, kParameterDeepTargets,
      Form::Switch, kBoardsOwn, kChanged, TRUE},
     {kSettingTextGamma, Setting::AlphaTextGamma, Option::AlphaTextGamma, 0,
      Form::Number, 20, 0, TRUE},
-    {kSettingSecondMemory, Setting::BoardParam135, kNoOption, kParameterSecondMemory,
+    {kSettingSecondMemory, Setting::SecondMemory, kNoOption, kParameterSecondMemory,
      Form::IsPositive, kBoardsOwn, kChanged, FALSE},
-    {kSettingPointerSize, Setting::BoardParam127, kNoOption, kParameterDoublePointer,
+    {kSettingPointerSize, Setting::DoublePointer, kNoOption, kParameterDoublePointer,
      Form::Number, kBoardsOwn, kPointerChanged, TRUE},
-    {kSettingPointerColours, Setting::BoardParam128, kNoOption, kParameterReducePointerColours,
+    {kSettingPointerColours, Setting::ReducePointerColours, kNoOption, kParameterReducePointerColours,
      Form::Number, kBoardsOwn, kPointerChanged, TRUE},
     {kSettingDecoder, Setting::DxVaSupport, Option::DxVaSupport, 0,
      Form::Switch, 2, kChanged, TRUE},
@@ -83,7 +83,7 @@ constexpr SettingRow kSettings[] = {
      Form::Switch, 1, kStored, FALSE},
 };
 
-BOOL IsGreyOn(CPdev* pdev) { return SettingValue(pdev, HeadSetting::HeadParam177) != 0; }
+BOOL IsGreyOn(CPdev* pdev) { return SettingValue(pdev, HeadSetting::GreyPalette) != 0; }
 
 BOOL IsValid(CPdev* pdev, uint32_t number) {
   constexpr uint32_t kChipsWithoutStereo = 0xFC00;

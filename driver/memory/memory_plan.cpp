@@ -66,7 +66,7 @@ void MemoryPlanCtor(CMemoryPlan* plan, const CPdev* pdev, uint32_t partitions) {
         localPlace = ReservePlace::Start;
       } else {
         localPlace = secondPlace = ReservePlace::EndOfFirst;
-        if (!SettingValue(pdev, Setting::BoardParam161)) ends[0] = local / 4 * 3;
+        if (!SettingValue(pdev, Setting::EqualPartitions)) ends[0] = local / 4 * 3;
       }
     }
     for (uint32_t i = 0; i < partitions; ++i) secondEnds[i] = ends[i];
@@ -96,7 +96,7 @@ BOOL MemoryPlanModuleInit(CPdev* pdev) {
   if (!IsSolePdev(pdev)) return TRUE;
   auto* plan = new CMemoryPlan;
   if (!plan) return FALSE;
-  uint32_t partitions = SettingValue(pdev, Setting::BoardParam23) ? SettingValue(pdev, Setting::BoardParam24) : 1;
+  uint32_t partitions = SettingValue(pdev, Setting::IsPartitioned) ? SettingValue(pdev, Setting::Partitions) : 1;
   // There are plans for 1, 2 and 4 parts only.
   if (partitions != 2 && partitions != 4) partitions = 1;
   MemoryPlanCtor(plan, pdev, partitions);

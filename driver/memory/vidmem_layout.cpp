@@ -280,7 +280,7 @@ void SetUpBus(CPdev* pdev) {
 uint32_t ManagedMemorySize(const CPdev* pdev) {
   constexpr uint32_t kDefaultLimit = 128u << 20, kUnit = 256u << 10;
   uint32_t size = pdev->shared->frameBufferLength;
-  uint32_t limit = SettingValue(pdev, Setting::BoardParam152);
+  uint32_t limit = SettingValue(pdev, Setting::MemoryLimit);
   if (limit == 0) limit = kDefaultLimit;
   if (size > limit) size = limit;
   return size & ~(kUnit - 1);

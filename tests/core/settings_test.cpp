@@ -108,16 +108,16 @@ const SettingCase kCases[] = {
     {"other mode", 1, [](auto&, CPdev* pdev) { pdev->modeFlags = ~4u; }, Of(Setting::ModeSubstituted), 0},
     {"substituted mode", 1, [](auto&, CPdev* pdev) { pdev->modeFlags = 4; }, Of(Setting::ModeSubstituted), 1},
 
-    {"board parameter", 1, [](auto& m, CPdev*) { m.SetParameter(152, 77); }, Of(Setting::BoardParam152), 77},
-    {"first head", 1, [](auto& m, CPdev*) { m.SetParameter(40, 3); }, Of(HeadSetting::BoardParam40), 3},
+    {"board parameter", 1, [](auto& m, CPdev*) { m.SetParameter(152, 77); }, Of(Setting::MemoryLimit), 77},
+    {"first head", 1, [](auto& m, CPdev*) { m.SetParameter(40, 3); }, Of(HeadSetting::MirrorMayAttach), 3},
     {"debug flag", 1, Both([](auto& m, CPdev*) { m.SetParameter(40, 3); }, Stored("System.BmDebugFlags", 4)),
-     Of(HeadSetting::BoardParam40), 0},
+     Of(HeadSetting::MirrorMayAttach), 0},
     {"second memory", 1, [](auto& m, CPdev*) { m.SetParameter(53, 3), m.Shared().secondMemorySize = 1; },
      Of(HeadSetting::BoardParam53), 3},
     {"no second memory", 1, [](auto& m, CPdev*) { m.SetParameter(53, 3), m.Shared().secondMemorySize = 0; },
      Of(HeadSetting::BoardParam53), 0},
-    {"head parameter", 1, Both(HeadParam(177, 2), HeadParam(178, 1)), Of(HeadSetting::HeadParam177), 2},
-    {"head parameter masked", 1, Both(HeadParam(177, 2), HeadParam(178, 0)), Of(HeadSetting::HeadParam177), 0},
+    {"head parameter", 1, Both(HeadParam(177, 2), HeadParam(178, 1)), Of(HeadSetting::GreyPalette), 2},
+    {"head parameter masked", 1, Both(HeadParam(177, 2), HeadParam(178, 0)), Of(HeadSetting::GreyPalette), 0},
 };
 
 }  // namespace
@@ -143,8 +143,8 @@ TEST(Settings, SecondHeadAsksWhetherItMayHaveWhatTheBoardOffers) {
     ASSERT_TRUE(ConfigModuleInit(first));
     ConfigDevice second(board, 1);
     ASSERT_TRUE(ConfigModuleInit(second));
-    EXPECT_EQ(SettingValue(first, HeadSetting::BoardParam40), 1u);
-    EXPECT_EQ(SettingValue(second, HeadSetting::BoardParam40), allowed);
+    EXPECT_EQ(SettingValue(first, HeadSetting::MirrorMayAttach), 1u);
+    EXPECT_EQ(SettingValue(second, HeadSetting::MirrorMayAttach), allowed);
   }
 }
 

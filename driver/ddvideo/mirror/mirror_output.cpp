@@ -244,7 +244,7 @@ void MirrorOutputRateMatch(CVideoMirrorOutput* output, const MirrorFrame& frame)
   output->isPaced = output->countsBlanks && !(frame.picture.isField && !frame.picture.field);
   if (!output->isPaced) return;
   enum : uint32_t { kPaced = 0, kUnpaced = 1, kAlwaysPaced = 2 };  // and never
-  const uint32_t setting = SettingValue(output->pdev->adapter->settings, Setting::BoardParam45);
+  const uint32_t setting = SettingValue(output->pdev->adapter->settings, Setting::MirrorPacing);
   const int32_t refresh = output->description.television == 1 ? 3000 : 2500;
   const int32_t rate = frame.pace.rate ? frame.pace.rate : FrameRate(output);
   if (setting >= kAlwaysPaced || frame.pace.isIgnored) output->isPaced = setting == kPaced || setting == kAlwaysPaced;

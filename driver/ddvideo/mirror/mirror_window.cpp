@@ -39,7 +39,7 @@ void FindCrop(CVideoMirror* mirror) {
   mirror->crop = crop;
 }
 
-BOOL IsCutToWindow(const CPdev* pdev) { return SettingValue(pdev, Setting::BoardParam44) & 1; }
+BOOL IsCutToWindow(const CPdev* pdev) { return SettingValue(pdev, Setting::MirrorCut) & 1; }
 
 RECTL ShownPart(const CVideoMirror* mirror) {
   // Codecs work with whole blocks, the last of which isn't meant to be seen.
@@ -84,11 +84,11 @@ MirrorPicture VideoMirrorGeometry(CVideoMirror* mirror, CSurface* film) {
   mirror->size = {static_cast<LONG>(film->width), static_cast<LONG>(film->height)};
   if (mirror->hasWindow) FindCrop(mirror);
   MirrorPicture picture = {film, ShownPart(mirror)};
-  uint32_t mode = SettingValue(mirror->pdev, Setting::BoardParam43);
+  uint32_t mode = SettingValue(mirror->pdev, Setting::MirrorAspectMode);
   if (mode < kOfFilm || mode > k16To9) mode = kFixed;
   switch (mode) {
     case kFixed:
-      picture.aspect = static_cast<float>(SettingValue(mirror->pdev, Setting::BoardParam41)) / 65536;
+      picture.aspect = static_cast<float>(SettingValue(mirror->pdev, Setting::MirrorAspect)) / 65536;
       picture.placement = MirrorPlacement::Fill;
       break;
     case kOfFilm: picture.aspect = AspectOf(SizeOf(picture.source)); break;
@@ -109,7 +109,7 @@ CVideoMirror::~CVideoMirror() {
 namespace {
 
 FilmPace PaceOf(const CVideoMirror& mirror) {
-  const BOOL isIgnored = (SettingValue(mirror.pdev, Setting::BoardParam46) | mirror.options) & kMirrorIgnoresPace;
+  const BOOL isIgnored = (SettingValue(mirror.pdev, Setting::MirrorIgnoresPace) | mirror.options) & kMirrorIgnoresPace;
   return {mirror.options & kMirrorRate30 ? 3000u : mirror.options & kMirrorRate25 ? 2500u : 0u, isIgnored};
 }
 
@@ -135,7 +135,7 @@ void MirrorClientSetOptions(CPdev* pdev, uint32_t options, uint32_t mask) {
 void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params) {
   DevLockExpect(pdev->adapter);
   CVideoMirror* mirror = pdev->aggregate->overlayMirror;
-  if (!mirror || !SettingValue(pdev, HeadSetting::BoardParam40)) return;
+  if (!mirror || !SettingValue(pdev, HeadSetting::MirrorMayAttach)) return;
   if (!params.shown) {
     VideoMirrorClearWindowRect(mirror);
     return;
@@ -156,7 +156,7 @@ void MirrorOverlayFlip(CPdev* pdev, CSurface* film) {
 
 void MirrorOverlayDrawn(CPdev* pdev, CSurface* film) {
   constexpr uint32_t kAlsoDrawn = 2;
-  if (SettingValue(pdev, Setting::BoardParam42) == kAlsoDrawn) MirrorOverlayFlip(pdev, film);
+  if (SettingValue(pdev, Setting::MirrorDrawn) == kAlsoDrawn) MirrorOverlayFlip(pdev, film);
 }
 
 void VideoMirrorDetach(CPdev* pdev) {
