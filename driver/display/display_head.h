@@ -29,18 +29,7 @@ class CDisplayHead : public DevObject {
   uint32_t refresh = 0;
   RECTL modeRect = {};
 
-  struct {
-    DesktopParameters desktop;
-    ZoomParameters zoom;
-    PartnerViewParameters partnerView;
-    ArrangementParameters arrangement;
-    WideParameters wide;
-    DefaultModesParameters defaultModes;
-    ModeSetParameters modeSet;
-    ColourBarsParameters colourBars;
-    GridParameters grid;
-    TimingParameters timing;
-  } parameters = {};
+  HeadParameters parameters = {};
   uint32_t defaultModesOn = 0;
   MirrorMode mirror = {};
 

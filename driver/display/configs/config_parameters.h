@@ -69,7 +69,19 @@ struct TimingParameters {
   uint32_t output;
   uint32_t selector;
 };
-// The record of any type that has one.
+// A head has all of them. Whoever changes one type's works on a copy, which can be of any type.
+struct HeadParameters {
+  DesktopParameters desktop;
+  ZoomParameters zoom;
+  PartnerViewParameters partnerView;
+  ArrangementParameters arrangement;
+  WideParameters wide;
+  DefaultModesParameters defaultModes;
+  ModeSetParameters modeSet;
+  ColourBarsParameters colourBars;
+  GridParameters grid;
+  TimingParameters timing;
+};
 union ConfigParameters {
   DesktopParameters desktop;
   ZoomParameters zoom;
