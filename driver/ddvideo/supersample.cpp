@@ -24,7 +24,7 @@ namespace {
 
 // The largest that there is memory for. Without one the surface stays as it is.
 void DdCreateSupersampledCompanion(CPdev* pdev, CSurface* surface, const SmoothingMode& mode) {
-  constexpr float kLargest = 2048, kStep = 0.25f;
+  constexpr float kLargest = kTextureReach, kStep = 0.25f;
   const auto scale = [](uint32_t inPlaceOfFour, uint32_t side) {
     const float wanted = static_cast<float>(inPlaceOfFour) / 4, largest = kLargest / static_cast<float>(side);
     return wanted < largest ? wanted : largest;

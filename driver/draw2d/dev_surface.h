@@ -57,9 +57,6 @@ class CDevSurface : public CGpuSurfaceResource {
   uint8_t* cpuCopy = nullptr;
 };
 
-// Windows begin at multiples of that, and everything within the next so many pixels is in the engine's reach.
-inline constexpr LONG kWindowStep = 2048;
-
 // Two surfaces that are larger together don't fit into the aperture at the same time: one of them is mapped nowhere.
 inline constexpr uint32_t kMappedTogether = 64u << 20;
 

@@ -122,8 +122,9 @@ CHwProgram* CProgramLibrary::ProgramForKind(uint32_t kind, uint32_t index) const
 void CProgramLibrary::ProgramLibReadOptions() {
   const CDeviceFeatureSet* settings = adapter->settings;
   inMemory_ = SettingValue(settings, Setting::VECacheMode) & 1;
+  constexpr uint32_t kAsChipPrefers = 0, kClipLater = 2;
   const uint32_t clippingType = SettingValue(settings, Setting::ClippingType);
-  clipVariant = clippingType == 2 || (clippingType == 0 && IsLaterChip(adapter->chipWord));
+  clipVariant = clippingType == kClipLater || (clippingType == kAsChipPrefers && IsLaterChip(adapter->chipWord));
 }
 
 // ---- Pages ----------------------------------------------------------------------------------------------------------
@@ -184,7 +185,7 @@ void CProgramLibrary::ProgramMemReset(BOOL all) {
 
 void CProgramLibrary::ProgramLibLoadResident() {
   const uint32_t count = inMemory_ ? std::size(kResidentKinds) : kResidentInArea;
-  for (uint32_t i = 0; i < count; ++i) LoadEngineProgram(programs_[kResidentKinds[i]], 2);
+  for (uint32_t i = 0; i < count; ++i) LoadEngineProgram(programs_[kResidentKinds[i]], kProgramEntry);
   firstDynamic_ = nextSlot_;
   residentBytes_ = areaBytes_;
 }

@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr uint32_t kMostInPacket = 63, kWordsOfPrograms = CShaderConstCache::kOfPrograms / 32;
+constexpr uint32_t kMostInPacket = 63;
+constexpr uint32_t kWordsOfPrograms = CShaderConstCache::kOfPrograms / 32;  // of marks, a bit for each constant
 
 [[gnu::noinline]] void PutOwn(const CShaderConstCache& cache, uint32_t first, uint32_t count, uint32_t* to) {
   for (const HwConstRecord& own : cache.ownOfShader)
@@ -14,18 +15,19 @@ constexpr uint32_t kMostInPacket = 63, kWordsOfPrograms = CShaderConstCache::kOf
       __builtin_memcpy(to + 4 * (own.constantRegister - first), own.value, sizeof own.value);
 }
 
-// A run goes out as data for the vertex engine's memory, behind a header of its own.
+// A run goes out as data for the vertex engine's memory: a frame header and four words that say which constants follow.
 void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirectCmdBuffer* buffer) {
+  constexpr uint32_t kForVertexEngine = 0x41000000, kVectorsShift = 17, kHead = 5;
   do {
     const uint32_t n = count < kMostInPacket ? count : kMostInPacket;
-    uint32_t* at = buffer->Reserve(5 + 4 * n);
-    at[0] = 0x41000000 | n << 17 | (4 * n + 3);
+    uint32_t* at = buffer->Reserve(kHead + 4 * n);
+    at[0] = kForVertexEngine | n << kVectorsShift | (kHead - 2 + 4 * n);  // the last word's number
     at[1] = n;
     at[2] = first;
     at[3] = 1;
     at[4] = 0;
-    __builtin_memcpy(at + 5, &cache->values[first], 16 * n);
-    if (cache->ownOfShader.Size()) [[unlikely]] PutOwn(*cache, first, n, at + 5);
+    __builtin_memcpy(at + kHead, &cache->values[first], n * sizeof(Vec4));
+    if (cache->ownOfShader.Size()) [[unlikely]] PutOwn(*cache, first, n, at + kHead);
     first += n;
     count -= n;
   } while (count);
@@ -55,7 +57,7 @@ void ShaderConstLoad(CShaderConstCache* cache, uint32_t first, uint32_t count, c
   if (first > kLast) first = kLast;
   if (count > kLast + 1 - first) count = kLast + 1 - first;
   if (count == 0) return;
-  __builtin_memcpy(&cache->values[first], values, 16 * count);
+  __builtin_memcpy(&cache->values[first], values, count * sizeof(Vec4));
   ShaderConstMarkDirty(cache, first, first + count - 1);
 }
 

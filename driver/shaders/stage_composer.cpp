@@ -14,6 +14,7 @@ struct Filling {
   Fragment fragment;
   uint8_t firstFace, secondFace, corner;
 };
+constexpr uint32_t kCornerPoint = 12032;  // for the corner's instruction
 constexpr Filling kFillings[2][kFillSolid + 1][2] = {
     {{},
      {{Fragment::Corners, 3, 29, 46}, {Fragment::CornersBiased, 0, 27, 58}},
@@ -26,6 +27,8 @@ constexpr Filling kFillings[2][kFillSolid + 1][2] = {
 
 // Registers that one face, or the other, comes from.
 constexpr uint32_t kFrontRegister = 1, kBackRegister = 6;
+
+constexpr uint32_t kRanges = 32;  // Setup's last instructions, which test them
 
 }  // namespace
 
@@ -48,7 +51,8 @@ void CProgramComposer::Assembly(const StageProgramKey& key) {
     if (key.clipPlanes) ComposeAddFragment(Fragment::DashAssemblyClipped);
     ComposePadTo32();
     ComposeAddFragment(key.stippleRepeats ? Fragment::DashRepeated : Fragment::Dash);
-    if (key.stippleRestarts) ComposeAddPatch(12, kDest[0].reg, kFrontRegister);
+    constexpr uint32_t kRestart = 12;
+    if (key.stippleRestarts) ComposeAddPatch(kRestart, kDest[0].reg, kFrontRegister);
     ComposeAddFragment(key.clipPlanes ? Fragment::DashEndClipped : Fragment::DashEnd);
     if (key.clipPlanes) ComposeAddValue(0, PlaneValue(key.clipPlanes));
   }
@@ -77,9 +81,9 @@ void CProgramComposer::Setup(const StageProgramKey& key) {
   if (key.clipsLater) ComposeAddFragment(key.isBiased ? Fragment::LaterStartBiased : Fragment::LaterStart);
   else if (key.isBiased) ComposeAddFragment(Fragment::SetupBiased);
   ComposeAddFragment(key.clipsLater ? Fragment::LaterSetup : Fragment::Setup);
-  ComposeAddValue(32, 0x60000000);
-  if (!key.isQuad || key.fill == kFillPoints) ComposeAddValue(33, 0xA0000000);
-  ComposeAddValue(34, 0xC0000000);
+  ComposeAddValue(kRanges, 0x60000000);
+  if (!key.isQuad || key.fill == kFillPoints) ComposeAddValue(kRanges + 1, 0xA0000000);
+  ComposeAddValue(kRanges + 2, 0xC0000000);
   if (key.clipPlanes) {
     ComposeAddValue(0, PlaneValue(key.clipPlanes));
     ComposeAddFragment(key.clipsLater        ? Fragment::LaterPlanes
@@ -97,7 +101,7 @@ void CProgramComposer::Setup(const StageProgramKey& key) {
     if (key.cull != kCullNone) ComposeAddPatch(filling.firstFace, kDest[0].reg, kFrontRegister);
     if (key.cull == kCullCounterclockwise) ComposeAddPatch(filling.secondFace, kDest[0].reg, kBackRegister);
   }
-  if (key.hasCornerPoints) ComposeAddValue(filling.corner, 12032);
+  if (key.hasCornerPoints) ComposeAddValue(filling.corner, kCornerPoint);
 }
 
 void CProgramComposer::PartialSetup(const StageProgramKey& key) {
@@ -110,11 +114,10 @@ void CProgramComposer::PartialSetup(const StageProgramKey& key) {
     return;
   }
   ComposeAddFragment(Fragment::PartialEdges);
-  if (key.cull != kCullNone) ComposeAddPatch(3, kDest[0].reg, kFrontRegister);
-  if (key.cull == kCullCounterclockwise) {
-    ComposeAddPatch(32, kDest[0].reg, kBackRegister);
-    ComposeAddPatch(33, kDest[0].reg, kBackRegister);
-  }
+  constexpr uint32_t kFirstFace = 3, kSecondFaces[] = {32, 33};
+  if (key.cull != kCullNone) ComposeAddPatch(kFirstFace, kDest[0].reg, kFrontRegister);
+  if (key.cull != kCullCounterclockwise) return;
+  for (uint32_t instruction : kSecondFaces) ComposeAddPatch(instruction, kDest[0].reg, kBackRegister);
 }
 
 // Texture coordinates that wrap around the texture: those components of each stage's output.

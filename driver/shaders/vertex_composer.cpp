@@ -362,12 +362,15 @@ void CProgramComposer::LightSide(const VertexProgramKey& key, const LitSide& sid
                        : key.flags.localViewer ? Fragment::DirectionalLightLocal
                                                : Fragment::DirectionalLight);
     ComposeAddReloc(k);
-    if (isPositioned && lights.constantAttenuation >> k & 1) ComposeAddSwizzle(9, HwSwizzle(kSelOne));
-    if (side.isBack) ComposeSetConstant(isSpot ? 17 : isPositioned ? 10 : 2, kSlotC, side.material + kOfSpecular);
+    // Instructions of these fragments.
+    constexpr uint32_t kAttenuation = 9;
+    const uint32_t power = isSpot ? 17 : isPositioned ? 10 : 2, ambient = isSpot ? 21 : isPositioned ? 12 : 4;
+    if (isPositioned && lights.constantAttenuation >> k & 1) ComposeAddSwizzle(kAttenuation, HwSwizzle(kSelOne));
+    if (side.isBack) ComposeSetConstant(power, kSlotC, side.material + kOfSpecular);
     if (k) continue;
     // The first one sets the sums: ambient, diffuse, specular.
     const uint32_t last = last_->instructions - 1;
-    ComposeAddPatch(isSpot ? 21 : isPositioned ? 12 : 4, kOpcode[0], kHwMultiply);
+    ComposeAddPatch(ambient, kOpcode[0], kHwMultiply);
     ComposeAddPatch(last - 1, kOpcode[0], kHwMultiply);
     ComposeAddPatch(last, kOpcode[0], kHwMultiply);
   }

@@ -9,6 +9,8 @@
 
 // The engine's coordinates lie below.
 inline constexpr LONG kEngineSide = kEngineReach + 1;
+// Larger surfaces are seen through windows that begin at multiples of that. The next so many pixels are in reach.
+inline constexpr LONG kWindowStep = 2048;
 
 // Texels that the 3D engine finds in a tiled texture, from its address on: half as many rows where they are longer.
 // Sides of textures are below the limit.

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int32_t CornerOf(int32_t at) { return at / kWalkTile * kWalkTile; }
+constexpr int32_t CornerOf(int32_t at) { return at / kWindowStep * kWindowStep; }
 
 // The engine's view of the surface returns to its first pixel, however the walk ends.
 class CMovedOrigin {
@@ -55,9 +55,9 @@ BOOL CopyPiece(CopyTileWalk* walk, CSurface* secondView, const AxisPiece& column
 
 BOOL WalkPieces(CopyTileWalk* walk, bool isWithin, CSurface* secondView) {
   const RECTL &from = walk->from, &to = walk->to;
-  CAxisWalk rows(from.top, to.top, RectHeight(to), kWalkTile, isWithin && to.top > from.top);
+  CAxisWalk rows(from.top, to.top, RectHeight(to), kWindowStep, isWithin && to.top > from.top);
   for (AxisPiece row; rows.Next(&row);) {
-    CAxisWalk columns(from.left, to.left, RectWidth(to), kWalkTile, isWithin && to.left > from.left);
+    CAxisWalk columns(from.left, to.left, RectWidth(to), kWindowStep, isWithin && to.left > from.left);
     for (AxisPiece column; columns.Next(&column);)
       if (!CopyPiece(walk, secondView, column, row)) return FALSE;
   }
@@ -72,11 +72,11 @@ BOOL DmaFillTileWalk(FillTileWalk* walk) {
   CWritingInPieces writing(surface);
   CMovedOrigin moved(surface);
   POINTL& corner = walk->corner;
-  for (corner.y = CornerOf(all.top); corner.y < all.bottom; corner.y += kWalkTile)
-    for (corner.x = CornerOf(all.left); corner.x < all.right; corner.x += kWalkTile) {
+  for (corner.y = CornerOf(all.top); corner.y < all.bottom; corner.y += kWindowStep)
+    for (corner.x = CornerOf(all.left); corner.x < all.right; corner.x += kWindowStep) {
       SurfaceFillRequest piece = *walk->request;
       piece.rectangle = RectMoved(all, -corner.x, -corner.y);
-      if (!RectIntersectWith(&piece.rectangle, {0, 0, kWalkTile, kWalkTile})) continue;
+      if (!RectIntersectWith(&piece.rectangle, {0, 0, kWindowStep, kWindowStep})) continue;
       SurfaceSetOriginOffset(surface, corner.x, corner.y);
       if (!SurfaceDmaFill(surface, &piece)) return FALSE;
     }

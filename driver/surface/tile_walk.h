@@ -3,8 +3,6 @@
 
 #include "driver/surface/transfer.h"
 
-inline constexpr int32_t kWalkTile = 2048;
-
 struct FillTileWalk {
   const SurfaceFillRequest* request;
   CSurface* surface;
