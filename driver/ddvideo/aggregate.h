@@ -33,7 +33,7 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t desktopLocks = 0;  // while another surface shows the desktop
   BOOL desktopDeferrable = FALSE;  // C2dRenderContext::deferrable, after the last of them
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
-  BOOL hintedSmoothing = FALSE;  // by the surface before: a depth buffer often says nothing itself
+  BOOL hintedSmoothing = FALSE;  // the last surface wanted smooth edges: its depth buffer may not say so itself
   uint32_t blankCounter = 0;  // a bit for the one that the miniport keeps for this device
 
   ComponentSurfaces componentSurfaces;

@@ -4,19 +4,19 @@
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
 
-// 0: not done. The request is told to those who watch the device's surfaces.
+// Carries out a blit, and tells it to those who watch the device's surfaces. 0: it wasn't done.
 inline uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
   DevLockExpect(pdev->adapter);
   EventHubNotify3(&pdev->aggregate->events, pdev, request);
   return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
 }
 
-// Somebody watches the desktop, or shows it elsewhere.
+// Somebody watches the desktop, or shows it elsewhere, and has to be told when it changes.
 inline bool DdHasFollowers(const CPdev* pdev) {
   return pdev->context2d.operationFlags & (kWindowsWatched | kOverlaysFollow | kScalerShares);
 }
-// They follow what hasn't been an operation of the 2D engine.
+// Tells them of a change that was made without an operation of the 2D engine.
 void DdDesktopChanged(CPdev* pdev, const RECTL& part);
 
-// Behind what an application has drawn on something that is seen: who watches or shows it follows.
+// After an application has drawn on a surface that may be on the screen: tells those who watch it or show it elsewhere.
 void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn);

@@ -20,25 +20,25 @@ bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 void AddFlipSurface(CPdev* pdev);
 void DropFlipSurface(CPdev* pdev);
 
-// In which memory a surface may lie, and what for.
+// Works out in which memory a surface may lie, and what it is for.
 void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSURFACEDESC& description,
                           CSurfaceRequest* request);
 // Ties a new object to its surface, and tells the runtime where it lies.
 void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface);
 
-// FALSE leaves nothing behind.
+// FALSE: nothing was created.
 BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CFormatDesc* format);
 BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
-// The same without an application. The request names YV12 or NV12, and the size that is seen.
+// A surface for films without an application. The request names YV12 or NV12 and the size of the picture.
 CSurface* PlanarSurfaceCreate(CPdev* pdev, CSurfaceRequest request);
 // The surfaces are the levels, and faces, of one texture.
 BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data);
 BOOL DdCreateCubeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
-// The runtime gives it memory of the application's, and reads what to ask for.
+// A texture in the application's memory: the runtime allocates that, and is told here how much.
 BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 
-// Before a surface goes that the screen may show: the desktop is seen again.
+// Before a surface goes that the screen may show: shows the desktop again.
 void DdLeaveScreen(CPdev* pdev, CSurface* surface);
 
 // Surfaces without an object are left alone.

@@ -4,7 +4,7 @@
 #include "driver/ddvideo/surface_operations.h"
 #include "driver/display/flip_controller.h"
 
-// The outputs show the desktop by way of a surface that only has more colours: they can just as well show others.
+// The desktop is shown by way of a surface that differs only in having more colours: the outputs can show others, too.
 inline bool IsShownDeeper(const C2dRenderContext& context) {
   constexpr uint32_t kOthers = kTransformGrey | kTransformMoves | kTransformCopy;
   return context.active && (context.flags & (kTransformDeep | kOthers)) == kTransformDeep;
@@ -15,9 +15,10 @@ inline bool CanFlip(const CPdev* pdev) { return !pdev->transform.ShowsOther() ||
 
 // Like FlipControllerRequest, when the last picture may have had other pixels.
 BOOL DdShowSurface(CPdev* pdev, const ScreenFlip& flip);
-// In place of a surface of an application's.
+// Shows the desktop again, in place of an application's surface.
 void DdShowDesktop(CPdev* pdev);
-// The last surface has gone that took turns with the desktop. That one may still be shown as applications see it.
+// After the last surface that took turns with the desktop has gone: shows the desktop's picture again, if the screen
+// still has pixels of the applications' kind.
 void DdEndDeepColorFlip(CPdev* pdev);
 
 // ---- Surfaces -------------------------------------------------------------------------------------------------------
@@ -25,7 +26,7 @@ void DdEndDeepColorFlip(CPdev* pdev);
 inline bool HasTenBits(const CFormatDesc& format) {
   return format.id == Format::A2R10G10B10 || format.id == Format::A2B10G10R10 || format.id == Format::A2R10G10B10Second;
 }
-// Applications give colours of eight bits.
+// A fill whose colour has eight bits a channel, as applications give it.
 uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request);
 
 // Steps of a creation. With the settings "TintamaraFullScreen" and "TintamaraRender", surfaces get ten bits in place of
@@ -39,7 +40,7 @@ CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfa
 bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 BOOL DdCreateDeepScreen(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
-// For surfaces with eightBits: before the first lock or a blit with a key, and after the last one. Null: there is no
-// memory for them. The engine may still be at it.
+// For surfaces with eightBits, before the first lock or a blit with a key, and after the last one: converts the pixels.
+// Null: there is no memory for them. The engine may still be at it when this returns.
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface);
 void DdTakeFromEightBits(CSurface* surface);

@@ -5,13 +5,13 @@
 
 // Shows a surface of the desktop's size. FALSE: the flip before it hasn't been shown yet, or this one can't be.
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip);
-// The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
+// The screen can show the surface as it is: it has the mode's size and the desktop's format.
 bool DdFitsScreen(const CPdev* pdev, const CSurface* surface);
-// Until no flip from or to this surface is pending. Null: none at all.
+// Waits until no flip from or to this surface is pending; null: no flip at all.
 void DdFinishFlips(CPdev* pdev, const CSurface* surface);
 
-// For calls that have to wait for a flip: they give the device lock back and answer this, until it is shown.
-// Somebody may flip all the time: when no looks are left, they wait with the lock.
+// Calls that have to wait for a flip give the device lock back, answer this, and are made again. Somebody may flip all
+// the time: after so many looks they wait with the lock.
 inline constexpr DWORD kDdNotYet = 0xFFFFFFFF;
 template <auto kServe, class Data>
 DWORD DdServeBetweenFlips(Data* data) {

@@ -1,4 +1,4 @@
-// Who carries out DirectDraw's operations on surfaces, and who stands before them. Decided once, from what the head
+// Which handlers carry out DirectDraw's operations on surfaces, and which come first. Decided once, from what the head
 // shows.
 #pragma once
 
@@ -41,6 +41,6 @@ class CHandlerTable2d {
 };
 
 void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev);
-// Whether applications' drawing on the desktop goes on to another surface, from now on. For heads that show the
-// desktop.
+// Whether applications' drawing on the desktop is copied to another surface from now on. For heads that otherwise show
+// the desktop itself.
 void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);

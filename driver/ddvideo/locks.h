@@ -5,11 +5,11 @@
 #include "driver/surface/surface.h"
 #include "platform/ddraw.h"
 
-// The object goes, or its process does: what is written so far counts.
+// Ends all locks, because the surface or its process goes. What was written so far counts.
 void DdEndLocks(CPdev* pdev, DD_SURFACE_LOCAL* local, CSurface* surface);
 
-// The pixels as the calling process finds them, which sees the video memory at `base`. Null: it can't have them now.
-// Otherwise DdEndLocks follows.
+// The address of the pixels in the calling process, which sees the video memory at `base`. DdEndLocks has to follow.
+// Null: the process can't have the pixels now.
 uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base);
 
 // Where the process that DirectDraw knows by this address sees the video memory; null when it doesn't.

@@ -5,13 +5,14 @@
 
 class CSurface;
 
-// Takes it off what is about to be drawn on, or read. Null: the whole surface, or none. FALSE: it wasn't there.
+// Takes the pointer away from surfaces that are about to be drawn on or read. Either may be null; a null rectangle is
+// the whole surface. FALSE: the pointer wasn't there.
 BOOL DdExcludeSwCursor(CPdev* pdev, const CSurface* destination, const CSurface* source, const RECTL* destinationRect,
                        const RECTL* sourceRect);
 // Does nothing unless it was taken away.
 void DdRestoreSwCursor(CPdev* pdev);
 
-// The pointer comes back with the end of it, unless it has to stay away: until DdRestoreSwCursor.
+// Takes the pointer away as long as this lives; or, when it has to stay away longer, until DdRestoreSwCursor.
 class CPointerAway {
  public:
   CPointerAway(CPdev* pdev, const CSurface* destination, const CSurface* source, const RECTL* destinationRect,

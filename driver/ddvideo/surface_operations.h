@@ -1,5 +1,5 @@
-// What DirectDraw does with surfaces. Each operation is a chain: in front of the one who carries it out stand those who
-// adapt it to what the head shows. Everything here runs under the device lock.
+// What DirectDraw does with surfaces. Each operation is a chain of handlers: the last one carries it out, and those
+// before it adapt it to what the head shows. Everything here runs under the device lock.
 #pragma once
 
 #include "driver/surface/transfer.h"
@@ -54,7 +54,7 @@ using CDestroySurfaceHandler = CSurfaceHandler<uint32_t, DdDestroyRequest>;
 using CLockHandler = CSurfaceHandler<BOOL, DdLockRequest>;
 using CUnlockHandler = CSurfaceHandler<uint32_t, DdUnlockRequest>;
 
-// Stands at the end of a chain and carries the operation out.
+// The end of a chain: carries the operation out.
 template <class Handler, auto run>
 class CTerminal;
 template <class Result, class Request, Result (*run)(CPdev*, Request*)>
@@ -63,7 +63,7 @@ class CTerminal<CSurfaceHandler<Result, Request>, run> final : public CSurfaceHa
   Result Execute(CPdev* pdev, Request* request) override { return run(pdev, request); }
 };
 
-// Stands before others, whom it calls or not.
+// Comes before others, and calls the next one if it is needed.
 template <class Handler, auto run>
 class CStep;
 template <class Result, class Request, Result (*run)(CPdev*, Request*, CSurfaceHandler<Result, Request>*)>

@@ -8,8 +8,8 @@ int32_t DdGetDisplayPipe(const CPdev* pdev);
 
 // The miniport counts the blanks of the device's pipe. FALSE when it refuses; then nothing has changed.
 BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable);
-// TRUE until so many blanks have passed since the recorded one; then the present one is recorded. `wait`: also during
-// every second frame.
+// TRUE until so many blanks have passed since the recorded one, when the present one is recorded. `wait`: TRUE also
+// during every second frame.
 BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait);
 // For a program whose AppProfileFlipOnVBlank is known.
 BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait, uint32_t flipOnVBlank);

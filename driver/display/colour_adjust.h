@@ -3,10 +3,10 @@
 
 #include "driver/surface/colour_programs.h"
 
-// What holds where a block can't be read.
+// Taken where the miniport's block can't be read.
 inline constexpr ColorAdjustBlock kNeutralColours = {0, 750, 1, 10000, 100, 0, 10000, 0};
 
-// Kinds are 1-4. The last word of a block isn't the caller's.
+// Kinds are 1 to 4. The last word of a block isn't for the caller to set.
 BOOL ColorAdjustClamp(uint32_t kind, ColorAdjustBlock* block);
 BOOL ColorAdjustGet(CPdev* pdev, uint32_t kind, ColorAdjustBlock* block);
 // Tells those who registered for the kind's event.

@@ -20,11 +20,11 @@ BOOL ModeRotationDiffers(const CDisplayHead* head, const ModeRecord& mode);
 
 // Derives the flags from what the head's last operation found; the caller's own (null: none) are merged in.
 BOOL DisplayChangeFlags(CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags);
-// TRUE for a head whose desktop is an ordinary one, with a part of the memory of its own.
+// TRUE for heads that have an ordinary desktop and their own part of video memory.
 BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisplayHead* head);
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
-// An output's option, and the block that carries it: both or neither.
+// Sends an output's option to the miniport and stores the block that carries it: both or neither.
 BOOL HeadOutputOptionSend(CPdev* pdev, uint32_t value, uint32_t output);
 
 // Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size

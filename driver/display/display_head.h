@@ -6,13 +6,13 @@
 
 class CBackEndScaler;
 
-// Copied whole for trials.
+// A trial works on a copy of the whole object.
 class CDisplayHead : public DevObject {
  public:
   explicit CDisplayHead(CPdev* pdev);
 
   uint32_t initialised = 0;  // 0: the head counts as missing
-  uint32_t trial = 0;        // a copy on which a mode is tried: nothing reaches the hardware
+  uint32_t trial = 0;        // this is such a copy: nothing reaches the hardware
   uint32_t applying = 0;     // a mode set is under way
   uint32_t switchDone = 0;   // 0 while the head's configurations are being brought back
   uint32_t changeFlags = 0;  // HeadChange: what the last operation would change, or has changed
@@ -66,8 +66,8 @@ BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev);
 BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all);
 inline void DisplayHeadCopy(CDisplayHead* to, const CDisplayHead* from) { *to = *from; }
 
-// Stores the parameters of a type, or gives them out. FALSE for a type without parameters. Those of a mode set keep the
-// head's own words.
+// Stores the parameters of a type, or reads them. FALSE for a type without parameters. ModeSetParameters::kept isn't
+// stored.
 BOOL DisplayHeadConfigParams(CDisplayHead* head, BOOL store, uint32_t type, void* parameters);
 
 // The enabled device of the head, or null.

@@ -22,7 +22,7 @@ class CCrtc : public DevObject {
   virtual void SetPairedField(uint32_t* control, BOOL paired) const = 0;
 
   virtual BOOL IsEnabled() const = 0;
-  // They differ until the requested buffer is on the screen.
+  // The two differ until the requested buffer is on the screen.
   virtual PipeBuffers GetBufferState() const = 0;
   // A bit for each buffer that a pipe shows or is about to show.
   virtual uint32_t RequestedBuffers() const = 0;
@@ -30,10 +30,10 @@ class CCrtc : public DevObject {
   virtual uint32_t ReadStartAddress(uint32_t buffer) const = 0;
   virtual uint32_t ReadSurfaceReg() const = 0;
   virtual void WriteSurfaceReg(uint32_t value) = 0;
-  // Gives up when no blank comes.
+  // Returns after the next blank, or after a while when none comes.
   virtual void WaitVblank() const = 0;
 
-  // Another layout of the picture, while none is shown.
+  // Sets another layout of the picture, while the pipe shows none.
   virtual void SetSurfaceRegSafe(uint32_t value);
 
   CAdapter* adapter;
@@ -86,14 +86,14 @@ class CCrtcOverlay final : public CCrtcB {
   uint32_t unit;
 };
 
-// Several pipes that show one picture, or none. It passes everything on to the board's objects, which it doesn't own.
-// Its control words are those of pipes 0 and 1.
+// Several pipes that show one picture, or no pipe at all. It passes everything on to the board's objects, which it
+// doesn't own. Its control words have the form of those of pipes 0 and 1.
 class CCrtcGroup final : public CCrtc {
  public:
   CCrtcGroup(CAdapter* adapter, uint32_t pipes) : CCrtc(adapter), pipes(pipes) {}
 
   uint32_t ReadControl() const override;
-  // Each pipe stays on or off, as it is.
+  // No pipe is switched on or off by this.
   void WriteControl(uint32_t control) override;
   void SetBufferField(uint32_t* control, uint32_t buffer) const override;
   void SetImmediateField(uint32_t* control, BOOL immediate) const override;
@@ -107,7 +107,7 @@ class CCrtcGroup final : public CCrtc {
   void WriteSurfaceReg(uint32_t value) override;
   void SetSurfaceRegSafe(uint32_t value) override;
   void WaitVblank() const override;
-  // The pipes show neighbouring parts of the picture, as they have been set up. The first one shows its start.
+  // Finds out which part of the picture each pipe has been set up for: they show neighbouring parts, from the first on.
   void ResetBase();
 
   uint32_t pipes;  // a bit for each

@@ -5,9 +5,9 @@
 
 // The colours of the board's hardware pointers go through the palettes and ramps that have changed.
 void PointerPaletteChanged(CAdapter* adapter);
-// The desktop has other colours: so has the picture that a scaler makes of it.
+// The desktop's colours have changed, and a scaler has to draw its picture anew.
 void ScalerPaletteChanged(const CPdev* pdev);
-// The second output begins, or ends, to show the default modes: the video that was shown there comes back, or waits.
+// The second output is switched off, or on again: the film that was shown there waits, or goes on.
 void MirrorLinkPresenter(CPdev* pdev, BOOL on);
-// A surface that is shown in place of the desktop gets the whole picture anew.
+// Draws the whole desktop again into the surface that is shown in its place.
 void DisplayedSurfaceRefresh(CPdev* pdev);

@@ -33,13 +33,13 @@ class CFlipController : public DevObject {
   virtual uint32_t FlipRequestTarget() const = 0;                          // the miniport's number of the queue
   virtual uint32_t FlipSurfaceAddress(const CSurface* surface) const = 0;  // kAnyAddress: it can't be shown
   virtual BOOL FlipSubmitDeferred(BOOL immediate, uint32_t mask) = 0;
-  // The miniport counts blanks for flips that wait for some. FALSE: nobody does.
+  // Has the miniport count blanks, for flips that wait for several. FALSE: nobody counts them.
   virtual BOOL FlipInterruptSwitch(BOOL on) = 0;
 
   CAdapter* adapter;
   CFlipQueue queue;
   FlipMode mode;
-  BOOL followsProfiles = FALSE;  // the last flip asked which program it was
+  BOOL followsProfiles = FALSE;  // the last flip went by its program's profile
   BOOL hasInterrupt = FALSE;
   uint32_t defaultParity = 0;
 };
@@ -67,7 +67,7 @@ class COverlayFlipController final : public CFlipController {
   COverlayFlipController(CAdapter* adapter, uint32_t unit, BOOL* ok);
   ~COverlayFlipController() override;
 
-  // The unit is off when it gets surfaces of another kind.
+  // Call it while the unit is off, if the surfaces are of another kind than before.
   void Reset(CSurface* surface, uint32_t mask) override;
   uint32_t FlipRequestTarget() const override { return kFlipTargetOverlays + unit; }
   uint32_t FlipSurfaceAddress(const CSurface* surface) const override;
@@ -80,11 +80,11 @@ class COverlayFlipController final : public CFlipController {
 
 // FALSE: the queue is full, or there is nothing to show. Ask first whether the last flip is pending.
 BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
-// The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip
-// has happened. `form` is the first word of the new layout.
+// The same when the new surface's pixels have another format than those on the screen. The outputs are told, and show
+// nothing until the flip has happened. `form` is the first word of the new layout.
 BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form);
-// For a flip that isn't done. FALSE: there are no blanks to wait for, and it is shown as soon as the outputs are on
-// again.
+// For a flip that isn't done. FALSE: the outputs are off, no blank will come, and the flip counts as done. They show it
+// when they are on again.
 BOOL FlipControllerGoesOn(CFlipController* controller);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
 inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface* surface, uint32_t mask) {
@@ -95,12 +95,12 @@ inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface*
   }
   return FlipQueueIsPending(&controller->queue, mask) && FlipControllerGoesOn(controller);
 }
-// Between two looks, for who gives the lock back meanwhile: a frame is long, and others draw.
+// A pause between two looks at a pending flip, without the device lock: others can draw meanwhile.
 void FlipControllerPause();
-// It is the last one that was to be shown.
+// The surface is the one that was flipped to last.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }
-// Lets what is queued be shown and starts anew, for surfaces like this one if there is one.
+// Lets what is queued be shown, then starts anew: for surfaces like this one, unless it is null.
 inline void FlipControllerReset(CFlipController* controller, CSurface* surface, uint32_t mask) {
   controller->Reset(surface, mask);
 }

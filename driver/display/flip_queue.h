@@ -30,10 +30,10 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask);
 
 // The last flip is not on the screen yet.
 BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask);
-// It waits for nothing else any more.
+// The last flip waits for nothing but its blank.
 BOOL FlipQueueAwaitsBlank(const CFlipQueue* queue);
 inline constexpr uint32_t kFlipAddressBits = 0x0FFFFFE0;  // that tell surfaces apart
-// Also when there has been no flip for long: then it is what the pipes show.
+// The address was flipped to last. Without a flip for long, it is compared with what the pipes show.
 BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address);
 // The one before the last is shown as long as the last one is pending.
 inline BOOL FlipQueueIsLastOrBefore(const CFlipQueue* queue, uint32_t address) {

@@ -1,4 +1,4 @@
-// What those who follow a head can hear of: bits for its notification list.
+// Events of a head that others can register for: bits for its notification list.
 #pragma once
 
 #include <cstdint>
@@ -11,13 +11,13 @@ enum HeadEvent : uint32_t {
   kEventZoomEnded = 1u << 3,
   kEventZoomMoved = 1u << 4,
   kEventCentred = 1u << 5,         // like the first
-  // The same on another output.
+  // The same for another output.
   kEventViewShown = 1u << 6,
   kEventViewStopped = 1u << 7,
   kEventViewMoved = 1u << 8,
   // Bits 9 to 12 are the colours of kinds of outputs: see ColorAdjustEvent.
   kEventLayoutChanged = 1u << 13,
-  // A mode set has brought what had changed about the head. Both always come together.
+  // The head has changed, and a mode set has brought that to the screen. Both events always come together.
   kEventHeadChanged = 1u << 14,
   kEventHeadChanged2 = 1u << 15,
   kEventReserved = 1u << 16,       // like the first

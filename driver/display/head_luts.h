@@ -24,7 +24,7 @@ struct HeadRegion {
   const LookupTable* red;
   const LookupTable* green;
   const LookupTable* blue;
-  RECTL rect;                  // on the desktop; what was asked for, in an enumeration within a rectangle
+  RECTL rect;                  // on the desktop, cut to the rectangle of HeadRegionBegin
   uint32_t pipe;
   uint32_t reserved;           // 1
   uint32_t output;
@@ -44,10 +44,10 @@ class CHeadLutSet : public DevObject {
   HeadRegion regions[4] = {};
   LookupTable red[4], green[4], blue[4];  // of each region
   uint32_t count = 0;
-  uint32_t cursor = 0;       // the next region of the enumeration
-  RECTL clipped[4] = {};     // what each has of the enumeration's rectangle
+  uint32_t cursor = 0;       // the next region of HeadRegionNext
+  RECTL clipped[4] = {};     // each one's part of the rectangle of HeadRegionBegin
   uint32_t isHit[4] = {};
-  uint32_t isClipped = 0;    // the enumeration has a rectangle
+  uint32_t isClipped = 0;    // there is such a rectangle
   uint32_t valid = 0;        // the regions have tables
   uint32_t uploaded = 0;     // and they are filled
   uint32_t uploads = 0;
@@ -62,8 +62,8 @@ void HeadLutSetReset(CPdev* pdev);
 // Fills the tables: with the ramps of each pipe, or with what undoes them.
 void HeadLutUpload(CHeadLutSet* set, BOOL inverse);
 
-// Enumerates the regions within a rectangle, or all. The result is their number; 0 while the desktop is shown without
-// tables. `offset` is added to the rectangle, and taken off those of the regions.
+// Begins to list the regions within a rectangle; null: all. The result is their number, which is 0 while the desktop is
+// shown without tables. `offset` is added to the rectangle, and subtracted from those of the regions.
 uint32_t HeadRegionBegin(CHeadLutSet* set, const RECTL* rect, const POINTL* offset);
-// TRUE when another one follows. The region counts also when the answer is FALSE.
+// Gives the next region. TRUE: there is another one behind it.
 BOOL HeadRegionNext(CHeadLutSet* set, HeadRegion* region);

@@ -38,7 +38,7 @@ BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value);
 
 // ---- State ----------------------------------------------------------------------------------------------------------
 
-// What a request for another head's feature acts on. FALSE: the device's own head, or nothing.
+// Some features belong to the first head, whichever device is asked. FALSE: this one doesn't, or there is no such head.
 BOOL HeadStateCheck(CPdev* pdev, uint32_t feature, CDisplayHead** head);
 uint32_t HeadTimingQuery(CPdev* pdev);
 uint32_t HeadQueryState(CPdev* pdev);  // 0-2
@@ -46,7 +46,7 @@ BOOL HeadSetState(CPdev* pdev, uint32_t state);
 BOOL HeadAvailable(CPdev* pdev, uint32_t output);
 uint32_t DualHeadStatusQuery(CPdev* pdev);
 
-// -1: no such code.
+// Answers -1 for codes that don't exist.
 int32_t OutputCodeMap(uint32_t kind, uint32_t index);
 // Controls of an output: a word of the property block with that key, and a bit that says whether there is one.
 uint32_t OutputStatusQuery(CPdev* pdev, uint32_t control, uint32_t key);

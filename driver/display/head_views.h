@@ -59,7 +59,7 @@ class CHeadViewSet : public DevObject {
   BOOL knowsColours = FALSE;
 };
 
-// FALSE also when the configuration leaves the pointer to others.
+// FALSE also when the configuration doesn't place the pointer.
 BOOL HeadViewsApply(CHeadViewSet* set, CDisplayConfig* config);
 BOOL HeadViewsReapply(CHeadViewSet* set, CDisplayConfig* config);  // without detaching first
 void HeadViewsDetach(CHeadViewSet* set, CDisplayConfig* config);

@@ -19,8 +19,8 @@ BOOL ModeValueInList(const uint8_t* values, uint32_t count, uint32_t value);
 // The value when it is 0, all ones or in the list, else the fallback.
 void ModeValueChoose(uint32_t* chosen, uint32_t value, const uint8_t* values, uint32_t count, uint32_t fallback);
 
-// What a desktop is made of: the mode's part for one output, for two of them, or for as many as now. Those that can be
-// turned are followed by their turns of one to three quarters.
+// How large a desktop is: one output's part of the mode, two of them, or as many as now. Shapes that can be turned are
+// followed by those turned by one to three quarters.
 enum DesktopShape : uint32_t {
   kShapePlain = 1,
   kShapeSideBySideTurned = 4,

@@ -12,7 +12,7 @@ BOOL HeadApplyBaseMode(CPdev* pdev, CDisplayHead* head, ModeRecord* mode, Output
 
 // The surfaces that the device's mode takes.
 BOOL PrimaryPlanQuery(CPdev* pdev, CDisplaySurfacePlan* plan);
-// The device's mode as its outputs show it: turned, or with other pixels.
+// The device's mode as its outputs show it, which may be turned or have another pixel format.
 BOOL ShownModeQuery(CPdev* pdev, ModeRecord* mode);
 
 // The part of a desktop over several outputs that they really show: without the gaps between them.

@@ -3,14 +3,14 @@
 
 #include "driver/core/pdev.h"
 
-// With ten bits of precision: what the hardware's tables take.
+// Ramps with ten bits of precision, as the hardware's tables take them.
 struct GammaRamp1024 { uint16_t red[1024], green[1024], blue[1024]; };
 
 struct GammaRecord : DevObject {
   GammaRecord* next;
   uint32_t target;
   GammaRamp1024 ramps;
-  GammaRamp256 request;  // as the miniport got them: converted back and forth, ramps would drift
+  GammaRamp256 request;  // as the miniport got them. Kept because ramps would drift if they were converted each time
 };
 
 // One for each device.
@@ -51,7 +51,7 @@ inline uint32_t DeepColour(uint32_t colour, bool isGrey, const GammaRamp1024* ra
   if (isGrey) red = green = blue = Luminance10(red, green, blue);
   return red << 20 | green << 10 | blue;
 }
-// The same of a grey that has ten bits itself.
+// The same for a grey that comes with ten bits.
 inline uint32_t DeepGrey(uint32_t level, bool isGrey, const GammaRamp1024* ramps) {
   uint32_t red = level, green = level, blue = level;
   if (ramps) red = ramps->red[level] >> 6, green = ramps->green[level] >> 6, blue = ramps->blue[level] >> 6;

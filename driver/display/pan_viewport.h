@@ -18,7 +18,7 @@ class CPanViewport : public DevObject {
   CPanViewport(const CPanViewport&) = delete;
   CPanViewport& operator=(const CPanViewport&) = delete;
 
-  // TRUE when they did their work; the view is unchanged otherwise.
+  // FALSE: the view is as it was.
   BOOL FollowPoint(int32_t x, int32_t y);
   BOOL CentreOnPoint(int32_t x, int32_t y);
   BOOL Resize(int32_t width, int32_t height);
@@ -36,7 +36,7 @@ class CPanViewport : public DevObject {
   virtual void OnViewSet() {}
 };
 
-// Remembers where the view was last put.
+// The same, and remembers where the view was put last.
 class CPanViewportOrigin final : public CPanViewport {
  public:
   using CPanViewport::CPanViewport;
@@ -47,7 +47,7 @@ class CPanViewportOrigin final : public CPanViewport {
   void OnViewSet() override { lastOrigin = {view.left, view.top}; }
 };
 
-// Keeps a record up to date that its owner shares with others, and takes its first view from there, cut to the bounds.
+// The same, and keeps its owner's record of the view up to date. It begins with the view in that record.
 class CPanViewportLinked final : public CPanViewport {
  public:
   CPanViewportLinked(uint32_t stepX, uint32_t stepY, RECTL* record, const RECTL& bounds);

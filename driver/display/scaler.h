@@ -26,14 +26,14 @@ BOOL ScalerSetEnabled(BOOL on, CPdev* pdev, CBackEndScaler* scaler);
 inline int32_t ScalerOutputPipe(const ScalerObject* active) { return active ? static_cast<int32_t>(active->pipe) : -1; }
 // FALSE: nothing can be shown so.
 BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters);
-// The output enlarges by itself, and gets a smaller picture.
+// The output enlarges by these factors itself, so the scaler draws a smaller picture.
 void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y);
-// The part of the desktop that is shown; all of it until somebody says so.
+// Sets the part of the desktop that is shown. Before the first call that is all of it.
 void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view);
-// In place of a desktop: rectangles, one over the other.
+// A picture that is shown in place of a desktop: rectangles, each over the ones before.
 struct ScalerRectangle { RECTL area; uint32_t colour; };
 void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count);
-// The colours of a desktop of 8 bits are shown as greys.
+// Whether the colours of an 8-bit desktop are shown as greys.
 void ScalerSetGrey(CBackEndScaler* scaler, BOOL on);
 // Where the picture appears on the output, what is shown of the source, and the source's size. FALSE when it shows
 // none.

@@ -4,13 +4,13 @@
 #include "driver/core/geometry.h"
 #include "platform/ddi.h"
 
-// What the clip and the surface leave of the target. FALSE: nothing.
+// `visible` gets the part of the rectangle that the surface and the clip leave. FALSE: nothing is left.
 inline bool ClipRectTrivial(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect, RECTL* visible) {
   *visible = rect;
   return RectIntersectWith(visible, {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy}) &&
          (!clip || clip->iDComplexity == DC_TRIVIAL || RectIntersectWith(visible, clip->rclBounds));
 }
-// Nothing is in its way, as with most fills.
+// The rectangle can be drawn as it is: neither clip nor surface cut anything off. Most fills are like that.
 inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect) {
   const auto isWithin = [](LONG from, LONG to, LONG size) {
     return static_cast<ULONG>(from) < static_cast<ULONG>(to) && static_cast<ULONG>(to) <= static_cast<ULONG>(size);
@@ -42,7 +42,7 @@ bool ForClipRects(CLIPOBJ* clip, const RECTL& rect, Draw draw, ULONG order = CD_
   return true;
 }
 
-// A clip of one rectangle, for calls that draw beyond what they are told.
+// A clip of one rectangle, for calls of the graphics engine that would draw beyond the one they are given.
 class CTileClip {
  public:
   CTileClip() : clip_(EngCreateClip()) {

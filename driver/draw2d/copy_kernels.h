@@ -4,7 +4,7 @@
 
 #include "driver/draw2d/copy_engine.h"
 
-// FALSE: not everything was copied, and nothing can be said about the rectangle's pixels.
+// FALSE: the copy has failed, and the rectangle may hold anything.
 using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
                         const CopyState& state);
 
@@ -12,24 +12,24 @@ using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const 
 CopyKernel ScreenBlt;
 // The same by the 3D engine, where that is quicker. FALSE: it can't, and nothing was copied.
 BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POINTL from, const CopyState& state);
-// Between surfaces of 8 bits, by a table. The 3D engine has to be able to look colours up.
+// Between surfaces of 8 bits, by a table. Only with HasColourUnits: the 3D engine looks the colours up.
 CopyKernel ScreenBltPalette8;
 bool HasColourUnits(const CPdev* pdev);
-// For a copy between them. Neither drives the other out of its slot.
+// Binds both surfaces for a copy between them, so that neither takes the other's slot.
 void BindBoth(CDevSurface* target, CDevSurface* source);
 
-// Before a copy inside of the desktop: its picture gets the same in its own places. TRUE: the desktop gets it from
-// there, as soon as somebody looks at it.
+// Before a copy within a desktop that is shown by way of a picture: makes the same copy within the picture. TRUE: that
+// is enough for now, and the desktop is brought up to date when somebody reads it.
 BOOL ScreenCopyTransformed(CDevSurface* surface, const RECTL& to, POINTL from, CLIPOBJ* clip, ULONG order,
                            const CopyState& state);
 
 // From a bitmap to a device surface that has an UploadRing. The bitmap may change as soon as they return.
 CopyKernel UploadCopy;       // of the same format
 CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32
-CopyKernel CopyBitsScanline8;  // 8 bits by a table, straight to a surface: the engine costs more than a row is worth
+CopyKernel CopyBitsScanline8;  // 8 bits by a table, written by the CPU: for single rows the engine isn't worth it
 CopyKernel UploadMono;       // 1 bit, by a table
 CopyKernel Upload3dPalette8;  // 8 bits by a table, which the 3D engine looks up where that is worth it
-CopyKernel Upload3dCopy;  // 24 and 32 bits to 32: greys take a quarter of the way
+CopyKernel Upload3dCopy;  // 24 and 32 bits to 32; greys travel as single bytes
 CopyKernel UploadToGrey8;    // 24 and 32 bits, to a palette of greys
 
 // From a device surface to a bitmap. The ROP has to be a copy.

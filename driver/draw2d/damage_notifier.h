@@ -35,14 +35,14 @@ struct DamageReply { uint32_t success; CWindowDamageNotifier* notifier; };
 static_assert(sizeof(DamageRequest) == 16 && sizeof(DamageReply) == 8);
 void DamageNotifierSetup(CPdev* pdev, SURFOBJ* surface, const DamageRequest& request, DamageReply* reply);
 
-// Inside of a C2dOperation: what it is going to draw. Null: the whole surface. Only the desktop's own is watched.
+// Inside a C2dOperation: notes what it is going to draw; null is the whole surface. Only the desktop's is watched.
 void DamageExpect(CPdev* pdev, const CDevSurface* surface, const RECTL* rectangle, CLIPOBJ* clip);
-// The operation has drawn it, or not.
+// Tells what the operation was expected to draw, if it has drawn.
 void DamageOperationEnds(CPdev* pdev, bool hasDrawn);
 
-// Other drawing. The clip may be null.
+// Tells of drawing outside of operations. The clip may be null.
 void DamageNotifyRect(CPdev* pdev, const RECTL& rectangle, CLIPOBJ* clip);
-// Reminds those who haven't fetched everything.
+// Signals applications again that haven't fetched all rectangles.
 void DamageNotifySignal(CPdev* pdev);
 
 // Null when the device has no such notifier; an application may name anything.

@@ -1,14 +1,14 @@
-// Bitmaps that the graphics engine keeps in video memory. When that runs short, or its device is disabled, a bitmap
-// goes on as one of the graphics engine's own; DdiCallExecute finds it there.
+// Bitmaps that the graphics engine keeps in video memory. When that runs short, or the device is disabled, the picture
+// moves into an ordinary bitmap (CDevSurface::evictedDib), and DdiCallExecute draws on that.
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"
 
 class CDevBitmap final : public CDevSurface {
  public:
-  // 0, and the picture stays where it is, when it can't be saved.
+  // 0: the picture can't be saved, and stays where it is.
   uint32_t OnEvict() override;
-  // On borrowed memory it outlives its lender, with an empty picture.
+  // The surface whose memory this one borrows goes: the bitmap stays, without a picture.
   void OnParentReleased() override;
   void OnParentEvicted() override;
 
@@ -16,7 +16,7 @@ class CDevBitmap final : public CDevSurface {
 };
 
 // Under the device lock.
-// A bitmap that draws on another object's image; null when the 2D engine can't. The desktop is its own.
+// A bitmap whose drawing appears on another object's image; null when the 2D engine can't draw there.
 HBITMAP DevBitmapOver(CPdev* pdev, CGpuResource* image);
 // The evicted picture, or null. Surfaces that are shown, and those on other surfaces' memory, stay where they are.
 SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface);
@@ -45,7 +45,7 @@ struct COffscreenRing : DevObject {
   uint32_t slotBytes;
   uint8_t* memory;  // null: refused
   uint32_t next = 0;
-  CDevBitmap* owners[kSlots] = {};  // a copy counts as long as its owner says so
+  CDevBitmap* owners[kSlots] = {};  // a copy is valid as long as its owner has kDevCpuCopy
 };
 void OffscreenRingAssign(COffscreenRing* ring, CDevBitmap* bitmap);
 

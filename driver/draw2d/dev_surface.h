@@ -75,17 +75,17 @@ inline void TakeEvicted(CDevSurface** surface, SURFOBJ** object) {
   *surface = nullptr;
 }
 
-// What its layout comes to: the fields that drawing reads.
+// Sets the fields that drawing reads: size, pitch and format, as the layout has them.
 void DevSurfaceDescribe(CDevSurface* surface, CPdev* pdev);
-// Asks for an image of this layout in local memory. The layout gets its other words.
+// Prepares the request for local memory, whose size and alignment follow from the layout.
 void DevSurfaceRequestMemory(CDevSurface* surface, const CPdev* pdev, BOOL evictable);
-// Lays a surface out and gives it memory. Without a size, `layout` is there already. FALSE has no memory.
+// Lays a surface out and gives it memory. Null for `size`: the layout is there already. FALSE: there was no memory.
 BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display);
-// Its pixels of 32 bits have ten for each colour.
+// Makes it a surface of 32-bit pixels with ten bits for each colour.
 void DevSurfaceSetDeep(CDevSurface* surface);
 // From now on drawing sees the surface from this point on: a multiple of kWindowStep in both directions.
 void DevSurfaceMoveWindow(CDevSurface* surface, POINTL origin);
-// Makes it another object's image, when the 2D engine can take that. `force`: whatever its format.
+// Lets the surface draw on another object's image, if the 2D engine can use that. `force`: whatever its format.
 BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource* other, const SurfaceLayout& layout,
                                 BOOL display, BOOL force);
 // Gives up the picture and its memory.
@@ -93,7 +93,7 @@ void SurfReleaseResources(CDevSurface* surface);
 // Sets every pixel to 0.
 void DevSurfaceClear(CDevSurface* surface);
 
-// Only as long as somebody holds the device lock: nobody else gets its memory meanwhile.
+// For use within one hold of the device lock: its memory can't be taken away meanwhile.
 class CTemporarySurface final : public CDevSurface {
  public:
   ~CTemporarySurface() override {
@@ -103,7 +103,7 @@ class CTemporarySurface final : public CDevSurface {
 };
 
 // ---- The graphics engine's way to a surface -------------------------------------------------------------------------
-// Under the device lock. A SURFOBJ through which it can draw on the pixels itself; null when there is no way to them
-// now. `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
+// Under the device lock. A SURFOBJ through which the graphics engine draws on the pixels itself; null when the CPU
+// can't reach them now. `mayUseCopy`: the CPU's copy will do, too. Mappings nest; each needs an unmap.
 SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy);
 void DevSurfaceUnmapForEngine(CDevSurface* surface);

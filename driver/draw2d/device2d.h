@@ -17,7 +17,7 @@ struct ExpectedDamage {
   CLIPOBJ* clip;
 };
 
-// A client's copy to this pixel stands for one of the whole desktop.
+// While armed, a client's copy to this pixel means: copy the whole desktop.
 struct WholeCopy {
   BOOL isArmed;
   POINTL at;

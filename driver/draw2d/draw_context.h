@@ -6,10 +6,10 @@
 
 struct GammaRamp1024;
 
-// Starts it, with the TransformFlags that the mode's plan gives. FALSE: nothing of the desktop would be seen, or the
-// head doesn't say how it is turned.
+// Starts to keep the two in step. `flags`: TransformFlags, from the plan of the mode. FALSE: nothing of the desktop
+// would be seen, or the head doesn't say how it is turned.
 BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags);
-// When both surfaces have their formats.
+// Once both surfaces have their formats: finds out whether plain copies will do.
 void DrawContextCompare(C2dRenderContext* context);
 // A head that is shown again may have been turned meanwhile.
 void DrawContextTurn(CPdev* pdev);
@@ -18,17 +18,18 @@ void DrawContextSetMirror(CPdev* pdev, BOOL on);
 
 // ---- Inside of a C2dOperation ---------------------------------------------------------------------------------------
 
-// Before a drawing: what it is about to change. Null: everything. `keepPending`: changes that were made on the picture
-// itself stay there for now. A null surface is a bitmap, on which nobody looks: but the desktop may be read.
+// Before a drawing: notes what it will change; a null rectangle is everything. Changes that so far are only in the
+// picture are copied back to the desktop first, unless `keepPending` is set. `surface` is null for bitmaps, which show
+// nothing: but the drawing may read the desktop.
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending);
-// Before a fill: the picture gets the same, in the engine's colour.
+// Before a fill of the desktop: fills the picture in the same way. `colour` is as the engine takes it.
 void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
                      uint32_t mix);
-// Copies what has changed.
+// Copies to the picture what the drawing has changed.
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
 
-// A drawing that is made once more, on the picture: that costs less than a copy. It begins behind the bind of its
-// target.
+// Repeats a drawing on the picture, which costs less than to copy the result there. Create it after the target is
+// bound.
 //
 //   CPictureDrawing picture(pdev, target, mix);
 //   if (picture) picture.ForParts(rect, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
@@ -40,7 +41,7 @@ class CPictureDrawing {
   CPictureDrawing(const CPictureDrawing&) = delete;
   CPictureDrawing& operator=(const CPictureDrawing&) = delete;
 
-  // False: the copy at the operation's end has to bring it there.
+  // False: it can't be repeated, and the copy at the operation's end brings the picture up to date.
   explicit operator bool() const { return surface != nullptr; }
 
   // Calls draw(part, ramps) for each rectangle of the picture that gets something.
@@ -63,7 +64,7 @@ class CPictureDrawing {
       drawPart(visible);
   }
 
-  // Something couldn't be drawn there.
+  // A part couldn't be repeated: the copy at the operation's end is needed after all.
   void LeaveToCopy() { isWhole_ = false; }
 
   // A colour of the drawing, as the picture has it there.
@@ -89,12 +90,12 @@ class CPictureDrawing {
 
 // ---- Twenty times in a second ---------------------------------------------------------------------------------------
 
-// Copies what was put off.
+// Copies to the picture what was put off for another output, when the miniport asks for it.
 void DrawContextFlushDeferred(CPdev* pdev);
 
 // ---- Copies, inside a C2dOperation: to the picture, or back from it with `targetIsDisplayed` ---------
-// `rect` of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: in mirror mode this
-// copy waits for the beam.
+// `rect` is of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: with a second
+// output that shows the picture, this copy waits for its beam.
 void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset,
                          BOOL isFirst);
 // From a source that is too large to be a texture.

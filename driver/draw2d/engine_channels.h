@@ -5,7 +5,7 @@
 
 struct ColourBrush;
 
-// Memory that the engine reads again and again, while the device's mode is set.
+// Memory that the engine reads again and again. It has it while the device's mode is set.
 class CEngineMemory : public CDevSurface {
  public:
   // Waits for those who had the memory before.
@@ -15,8 +15,8 @@ class CEngineMemory : public CDevSurface {
   void LayOut(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind);
 };
 
-// Colour brushes. The engine fills with the top left cell of a small surface; the others take new brushes while it
-// still fills with older ones.
+// Colour brushes. The engine always fills with the top left cell of a small surface. New brushes are written to the
+// other cells, so that nobody waits for fills with older ones, and the engine copies them to the first.
 //
 //   if (brush->serial != channel->loadedSerial && !EngineChannelLoadPattern(channel, brush)) return FALSE;
 //   ... {kPktSurface3, kPktSurface3 + 1, kPktSource}: channel->EngineAddress(), channel->layout.widthFormat, 0 ...
@@ -25,7 +25,7 @@ class CEngineChannelB final : public CEngineMemory {
   explicit CEngineChannelB(CPdev* pdev);
   void OnRelease() override;
 
-  // Of a brush that is realized now; never 0. `format` has its pixels', and a row of eight takes `rowBytes`.
+  // For a brush that is realized now; never 0.
   uint32_t NextSerial();
 
   const uint32_t rowBytes;

@@ -1,5 +1,5 @@
-// What the 2D engine is told to fill rectangles. They lie within the surface and aren't empty. `mix`: of the colour and
-// what is there, 0 to 15.
+// Packets that fill rectangles. These lie within the surface and aren't empty. `mix` says how the colour and what is
+// there are combined: 0 to 15.
 #pragma once
 
 #include "driver/core/chip_revision.h"

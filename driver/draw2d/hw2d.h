@@ -1,4 +1,4 @@
-// Every use of the 2D engine stands between two brackets:
+// Every use of the 2D engine lies within a C2dOperation:
 //
 //   C2dOperation operation(surface->pdev);                  // locks, and the engine in its 2D state
 //   if (operation.HasDuties()) {
@@ -38,12 +38,13 @@ class C2dOperation {
   C2dOperation(const C2dOperation&) = delete;
   C2dOperation& operator=(const C2dOperation&) = delete;
 
-  // Rarely: the device is disabled, the engine draws its pointer, another surface follows, or somebody watches.
+  // What a drawing has to look after first. Rare: the device is disabled, the engine draws its pointer, another surface
+  // follows the desktop, or somebody watches a window.
   static constexpr uint32_t kDuties =
       kPointerDrawn | kDisplayedToo | kDisabled2d | kWindowsWatched;  // of C2dHwContext::flags
   bool HasDuties() const { return (pdev_->context2d.flags & kDuties) != 0; }
   bool IsDisabled() const { return !pdev_->enabled; }
-  // Somebody wants to know where it draws: now, or at its end.
+  // Somebody needs to know where the operation draws, now or at its end.
   bool IsFollowed() const { return (pdev_->context2d.flags & kDuties) | pdev_->context2d.operationFlags; }
   // The rectangle is read at the end of the operation.
   void Drew(CDevSurface* target, const RECTL* rect) {
@@ -62,8 +63,8 @@ class C2dOperation {
   uint32_t guarded_ = 0;
 };
 
-// For operations that may come in the midst of another one, when that needs memory and a picture has to make room. The
-// pointer and the surface that shows the desktop have to wait for the end of the other.
+// While an operation gets memory, other pictures may have to make room, and that takes operations of their own within
+// this one. They leave the pointer and the surface that shows the desktop to the outer operation.
 class CInnerOperations {
  public:
   explicit CInnerOperations(CPdev* pdev)
@@ -86,7 +87,7 @@ class CInnerOperations {
   const BOOL copiesEnabled_;
 };
 
-// The engine's semaphore, in the scaler that takes turns with 2D drawing. Owners 2-5 try harder.
+// The semaphore by which 2D drawing and a scaler take turns at the engine. Owners 2-5 try harder.
 BOOL Hw2dSemAcquire(ScalerObject* scaler, uint32_t owner);
 BOOL Hw2dSemRelease(ScalerObject* scaler);
 

@@ -8,8 +8,8 @@ BOOL PrimaryModuleInit(CPdev* pdev);
 void PrimarySurfacesRelease(CPdev* pdev);
 // Gives them memory.
 BOOL PrimarySurfacesCreate(CPdev* pdev);
-// The desktop's picture is drawn once more, into this surface: one eye sees it there. FALSE: the desktop is shown by
-// way of another surface already, or the engine can't draw on this one.
+// From now on the desktop is copied into this surface, too: in stereo, it is what one eye sees. FALSE: the desktop is
+// shown by way of another surface already, or the engine can't draw on this one.
 class CGpuResource;
 struct SurfaceLayout;
 BOOL DualSurfaceStart(CPdev* pdev, CGpuResource* memory, const SurfaceLayout& layout);

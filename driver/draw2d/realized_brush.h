@@ -4,8 +4,8 @@
 #include "driver/draw2d/dev_surface.h"
 
 struct RealizedBrush {
-  // Inside a C2dOperation that isn't on a disabled device. Patterns begin at the origin; null: at (0, 0). `mix`: of the
-  // brush and what is there, 0 to 15. FALSE: the pattern can't be loaded now, and nothing was drawn.
+  // Inside a C2dOperation, on a device that is enabled. Patterns begin at `origin`; null: at (0, 0). `mix` is as in
+  // fills.h. FALSE: the pattern can't be loaded now, and nothing was drawn.
   virtual BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const = 0;
 
  protected:

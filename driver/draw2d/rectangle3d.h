@@ -1,6 +1,6 @@
 // Rectangles of the 3D engine, where 2D drawing needs what only that one can: scaled, turned, blended and shaded
-// pixels. Its targets lie in slot 0. Whoever needs memory gets it before he sets the engine's state: an eviction draws,
-// too.
+// pixels. Its targets lie in slot 0. Get memory before setting the engine's state: others may be evicted for it, and
+// that draws, too.
 #pragma once
 
 #include <algorithm>

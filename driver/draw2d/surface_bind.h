@@ -24,11 +24,11 @@ class CSurfaceBindRing : public DevObject {
 
 // The slot that the next bind will take.
 BindSlot* SurfaceBind(CSurfaceBindRing* ring, CDevSurface* surface, BOOL asSource);
-// The engine's copy of the surface's words is no longer true: its memory goes, or its window moves.
+// The surface's memory goes, or its window moves: the next use has to load it into a slot again.
 void SurfaceUnbind(CSurfaceBindRing* ring, CDevSurface* surface);
 
-// Before each drawing. A surface that is bound already only has to look used: the mark that keeps its memory from being
-// given away may have been replaced by a fence since.
+// Before each drawing. A surface that is bound already only gets the mark again that keeps its memory from being given
+// away: a fence may have replaced it.
 inline void BindTarget(CDevSurface* surface) {
   surface->flags &= ~(kDevZero | kDevCpuCopy);
   if (surface->flags & kDevTarget) surface->block->lastUse = kUnfencedUse;
@@ -44,7 +44,7 @@ inline void BindSource(CDevSurface* surface) {
   SurfaceBind(surface->bindRing, surface, TRUE);
 }
 
-// As a copy's control word names what it reads.
+// The source's slot, as the control word of a copy has it.
 inline uint32_t SourceSlotOf(const CDevSurface* source) {
   return source->targetSlot >> (kControlTargetShift - kControlSourceShift);
 }

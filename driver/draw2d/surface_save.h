@@ -43,7 +43,7 @@ void SurfaceSaveModuleCleanup(CPdev* pdev);
 // Before a mode changes. TRUE when anything was saved.
 BOOL SurfaceSaveAll(CSurfaceSaveRecord* record);
 
-// Register a surface that its client has made anew, and give it the pixels of the slot that each has in its name.
+// Each registers a surface that its client has made anew, and gives it the pixels that were saved of the old one.
 BOOL SpecialSurfaceRestore0(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptBack
 BOOL SpecialSurfaceRestore1(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptThird
 BOOL SpecialSurfaceRestore2(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptBoth

@@ -32,7 +32,7 @@ class CWorkBuffer2d final : public CEngineMemory {
   uint32_t page = 0, used = 0, passed = 0;
 };
 
-// The engine writes to these pages past the processor's caches.
+// The engine writes these pages without telling the processor's caches.
 bool IsUncached(const CWorkBuffer2d* buffer, const MiniportShared* shared);
 
 // Takes the next bytes. They may be written when `retireFence` has passed. FALSE: there are never so many.

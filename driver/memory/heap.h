@@ -120,8 +120,8 @@ struct CRegionHeap : CVidMemHeap {
 BOOL HeapInit(CRegionHeap* heap);
 CVidMemBlock* HeapAllocate(CRegionHeap* heap, const HeapRequest& request);
 
-// Regions keep count of what their blocks are used for. kHeapUnlimited in place of a region to share with: none; as the
-// result: there are too many.
+// Regions count what their blocks are used for. `sharedWith`: the region whose counts this one uses, or kHeapUnlimited,
+// when it gets its own. The result is the region's number; kHeapUnlimited: there are too many.
 uint32_t HeapAddRegion(CRegionHeap* heap, uint32_t start, uint32_t size, uint32_t sharedWith);
 uint32_t HeapRegionFreeBytes(const CRegionHeap* heap, uint32_t region);
 

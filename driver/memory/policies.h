@@ -58,7 +58,7 @@ class CPreferredListPolicy : public CAllocPolicy {
   HeapList lists[2] = {kMainHeap, kSecondHeap};
 };
 
-// Each attempt begins where the last one didn't.
+// Two heaps in turns: each attempt goes to the other one.
 class CAlternatingListPolicy final : public CPreferredListPolicy {
  public:
   CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) override;

@@ -121,7 +121,8 @@ AddressSpace MemoryKindClass(MemoryKind kind);
 BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
 
 BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource);
-// The same for what the CPU has to reach. Only local memory has windows; elsewhere some heaps are the engine's alone.
+// The same for resources that the CPU has to reach: local memory has windows, but some other heaps are for the engine
+// alone.
 BOOL PolicyAllocateVisible(CVidMemLayout* layout, CGpuResource* resource);
 void VidMemFreeResource(CGpuResource* resource);
 // Frees the resource's own memory, or unlinks it from the parent whose memory it shares.
@@ -130,7 +131,7 @@ void GpuResourceReleaseMemory(CGpuResource* resource);
 // FALSE: there was no memory for the window through which the CPU would see it.
 BOOL GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block);
 void GpuResourceUnplace(CGpuResource* resource);
-// Returns the block to its heap. The resource has been told before.
+// Returns the block to its heap. The resource's OnRelease or OnEvict was called before.
 void GpuResourceGiveBack(CGpuResource* resource);
 BOOL GpuResourceInLocalMemory(const CGpuResource* resource);
 
@@ -147,14 +148,14 @@ BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address);
 BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format, uint32_t column);
 
 // TRUE while the engine may still use the memory. `fence` is a serial, kLastUse or kUnfencedUse, and gets the serial
-// that was tested; `record` keeps a new one in the block.
+// that was tested.
 BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence);
 BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);
 void GpuResourceWaitIdle(CGpuResource* resource);
 void GpuResourceWaitFence(CGpuResource* resource);
 
-// The CPU's way to a resource. `offset` gets the aperture offset or the engine address. Null when there is no way now;
-// else the caller gives it back with DevSurfaceUnmap.
+// The address at which the CPU sees a resource; null: it can't see it now. `offset` gets the aperture offset or the
+// engine address. Each address is given back with DevSurfaceUnmap.
 uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait, uint32_t mode);
 void DevSurfaceUnmap(CGpuResource* resource);

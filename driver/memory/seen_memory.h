@@ -1,5 +1,5 @@
-// A program writes on where it has locked an image, although the image goes: its memory and its window stay until the
-// program knows, or until others find no room.
+// When an image goes that a program has locked, the program may go on writing there. So the memory and its window stay
+// until the program knows, or until others find no room.
 #pragma once
 
 #include "driver/memory/resource.h"

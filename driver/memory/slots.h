@@ -67,7 +67,7 @@ void ApertureViewInit(ApertureView* view);
 BOOL ApertureBind(CDescriptorSlots* slots, ApertureView* view);
 void ApertureUnbind(CDescriptorSlots* slots, ApertureView* view);
 BOOL ApertureBindGroup(CDescriptorSlots* slots, ApertureGroup* group);
-// A window that goes, alone or with all others, closes the group's.
+// A view that goes leaves its group, whose window is closed.
 void ApertureLeaveGroup(CDescriptorSlots* slots, ApertureView* view);
 
 // What a lock is for: a staged image is only read, or only written back, when that is needed.

@@ -1,4 +1,4 @@
-// Planes of a YUV image: the CPU sees them one behind the other, through windows that open and close together.
+// Lets the CPU see the planes of a YUV image one behind the other, through windows that open and close together.
 #pragma once
 
 #include "driver/memory/slots.h"

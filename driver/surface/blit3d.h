@@ -19,7 +19,7 @@ struct Blt3dDesc {
   RECTL source = {};
   RECTL drawn = {};  // part of `destination`
   uint32_t mask = 0xFFFFFFFF;
-  RECTL destination = {};  // the source's counterpart
+  RECTL destination = {};  // where the whole source would go
   uint32_t colourKey = 0;
   uint32_t filterMode = 0;  // 1 and 2: filtered
   uint32_t rotation = 0;  // quarter turns
@@ -36,7 +36,7 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
 // For destinations that the engine can't draw into: the processor takes the nearest texels.
 BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
 
-// A blit whose textures and program are chosen. Rectangles of the source are in a space of placement.width x height.
+// A blit with its textures and its program. The source's rectangles count in a space of placement.width x height.
 struct Blt3dSetup {
   CStageProgram* program;
   CTexUnitSet* textures;
@@ -47,8 +47,8 @@ struct Blt3dSetup {
   uint32_t blends = FALSE;
   RegWriteListSet* lists = nullptr;  // null: nothing is recorded
   uint32_t listParameter = 0;
-  const Blt3dDesc* repeatable = nullptr;  // drawn with the device's own textures
-  BOOL continues = FALSE;                 // the same blit: this is another part of what it draws
+  const Blt3dDesc* repeatable = nullptr;  // set when the device's own textures are used: the next blit may be the same
+  BOOL continues = FALSE;                 // this draws another part of the blit before
 };
 BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup);
 
@@ -67,8 +67,7 @@ struct CBlitTools {
   uint32_t unitCount = 0;
   uint32_t exported = 0;  // CStageProgram::revision; 0: the shadow may hold something else
 
-  // The last blit. The same one again needs no more than its corners, and between other surfaces of the same kind their
-  // addresses.
+  // The last blit. To repeat it, only its corners are sent; and for other surfaces of the same kind their addresses.
   struct Side {
     const CFormatDesc* format;
     uint32_t width, height, flags, widthFormat, heightDepth;

@@ -1,4 +1,4 @@
-// Rewrites a surface's memory so that the CPU finds its rows one behind the other in it, without gaps, and back.
+// Rewrites a surface's memory for the CPU, so that its rows follow each other without gaps, and back.
 #pragma once
 
 #include "driver/surface/surface.h"

@@ -1,4 +1,4 @@
-// Transfers by the 2D engine, as those see them who cut them into pieces.
+// What the ways of transferring pixels share: the engine's limits, and how transfers are cut into pieces.
 #pragma once
 
 #include <initializer_list>
@@ -12,8 +12,8 @@ inline constexpr LONG kEngineSide = kEngineReach + 1;
 // Larger surfaces are seen through windows that begin at multiples of that. The next so many pixels are in reach.
 inline constexpr LONG kWindowStep = 2048;
 
-// Texels that the 3D engine finds in a tiled texture, from its address on: half as many rows where they are longer.
-// Sides of textures are below the limit.
+// How many columns and rows of a tiled texture the 3D engine reaches from its address on. Where rows are longer, it
+// reaches half as many of them. Sides of textures are below the limit.
 inline constexpr LONG kTextureReach = 2048, kTextureSideLimit = 4096;
 // Copies within a surface ask much of the memory. The engine's clock leaves it more room when they are large.
 inline constexpr int32_t kLargeCopy = 250000;  // pixels
@@ -33,8 +33,8 @@ inline uint32_t ColourKeyMask(const CFormatDesc* format) {
   return format->id == Format::A2R10G10B10 ? 0x3FFFFFFF : 0xFFFFFF;
 }
 
-// Whether a surface has all pixels of a rectangle. Its memory goes on behind the edges, up to the next whole tile, and
-// the engine's own padding is written there.
+// Whether a surface has all pixels of a rectangle. Its padding counts, too: the memory goes on behind the edges, up to
+// the next whole tile.
 enum class TransferBy { Engine, Cpu };
 BOOL SurfaceHoldsWithPadding(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by);
 inline BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by) {
@@ -60,7 +60,7 @@ inline BOOL SurfacesAreOne(const CSurface* a, const CSurface* b) {
   return a == b || (a->block == b->block && SurfacesCoincide(a, b));
 }
 
-// Behind a copy by the processor: who waits for a use of the memory waits for this one, too.
+// After a copy by the processor: puts a fence behind it, so that whoever waits for the memory waits for the copy, too.
 void FenceCpuUse(CSurface* surface, CSurface* other);
 
 // While a surface is brought up to date or its memory rewritten, the transfers that do so start no other sync.
@@ -78,7 +78,7 @@ class CSyncing {
   BOOL before_;
 };
 
-// While a surface is written in pieces, nobody passes its pixels on.
+// While this lives, a surface is written in pieces, and nobody passes on what is only half there.
 class CWritingInPieces {
  public:
   explicit CWritingInPieces(CSurface* surface) : surface_(SurfaceSyncSuppressed(surface) ? nullptr : surface) {
@@ -94,8 +94,8 @@ class CWritingInPieces {
   CSurface* surface_;
 };
 
-// One axis of a copy in pieces, of which none crosses a multiple of `unit` on either side. Copies within a surface run
-// backwards where they would overwrite what they have still to read.
+// Cuts one axis of a copy into pieces, none of which crosses a multiple of `unit`, neither in the source nor in the
+// destination. Copies within a surface run backwards where they would overwrite what is still to be read.
 struct AxisPiece { int32_t source, destination, length; };
 class CAxisWalk {
  public:

@@ -1,6 +1,6 @@
-// The processes in which surfaces and buffers of a head have memory. Only its own process can free it, or stop seeing
-// it: what is given up elsewhere waits here until that process makes another one, or ends. It may wait longer than the
-// head has devices.
+// The processes in which surfaces and buffers of a head have memory. Only the process itself can free it, or close its
+// view of it. What other processes give up waits here until that process makes its next surface, or ends: maybe longer
+// than the head has devices.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -28,7 +28,7 @@ struct SeenPages {
 
 struct ProcessRecord : DevObject {
   uint32_t process;
-  uint32_t uses;        // ProcessUse; never fewer
+  uint32_t uses;        // ProcessUse; once set, a bit stays
   HeadProcesses* head;  // null like the next one: the devices are gone
   CAdapter* adapter;
   DRIVEROBJ* lifetime;
@@ -62,15 +62,15 @@ void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process);
 // In the process itself.
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
 
-// The process loses its view, and the memory goes. Only the process itself can do that: others leave both to it. With
-// `isLost` it doesn't know yet that they go, may still write there, and closes them later, too.
+// Closes a process's view of pages and frees the memory. In another process, both are left to the one that sees them.
+// `isLost`: it doesn't know yet that they go and may still write there, so it closes them later in any case.
 void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages, BOOL isLost);
-// Those that were left to the calling process.
+// Closes the pages that were left to the calling process.
 void SeenPagesCloseLeft(CPdev* pdev);
 
 // In the process itself: frees what devices that are gone have left there.
 void ProcessFreeLeft();
-// The driver goes, and processes keep what it has left there until they end.
+// The driver goes. What it has left in processes stays there until they end.
 void ProcessesForgetLeft();
 
 BOOL HeadProcessesModuleInit(CPdev* pdev);

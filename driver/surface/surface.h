@@ -41,7 +41,7 @@ inline constexpr uint32_t kSurfacePlacements = kSurfaceNonLocal | kSurfaceLocal 
 // CSurfaceRequest::usageWord. How applications will reach the pixels.
 enum SurfaceUseFlags : uint32_t {
   kUseInStrips = 1u << 1,     // copies to it are cut into strips
-  kUseOwnMemory = 1u << 6,    // in spite of the next one
+  kUseOwnMemory = 1u << 6,    // even with kUseParentMemory
   kUseParentMemory = 1u << 7,
   kUseLinearLocks = 1u << 9,  // by way of plain rows
   kUseDynamic = 1u << 10,     // often, with a new image each time
@@ -272,8 +272,8 @@ void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
 BOOL SurfaceIsSyncing(const CSurface* surface);
 BOOL SurfaceSyncSuppressed(const CSurface* surface);
-// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it
-// does nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
+// Before a use: ends the drawing into the surface and brings those up to date that follow it. Does nothing while a sync
+// runs or is suppressed. TRUE: the surface is up to date.
 uint32_t SurfaceSync(CSurface* surface);
 uint32_t SurfaceMarkWritten(CSurface* surface);
 void SurfaceResolveRendering(CSurface* surface);
@@ -306,7 +306,7 @@ inline RECTL WholeOf(const CSurface* surface) {
   return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
 }
 
-// It lies where outputs can read it.
+// Outputs can read it where it lies.
 inline bool IsDisplayable(const CSurface* surface) {
   constexpr uint32_t kKinds = 1u << static_cast<uint32_t>(MemoryKind::Local) |
                               1u << static_cast<uint32_t>(MemoryKind::LocalWindowed) |

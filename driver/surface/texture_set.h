@@ -22,9 +22,9 @@ class CTexUnitSet : public DevObject {
   CTexUnitSet();
   virtual ~CTexUnitSet() = default;
 
-  // The fence behind the drawing: until then the engine reads the sources.
+  // Gets the fence behind the drawing: until it has passed, the engine may read the sources.
   virtual void SetSourceMode(uint32_t /*serial*/) {}
-  // Frees the sources from whoever draws into them, before they are read.
+  // Before the sources are read: ends all drawing into them.
   virtual void Release() {}
   virtual BOOL Build() { return FALSE; }
   // Null where a unit reads something else.
@@ -52,7 +52,7 @@ struct BlitQuadCoords {
 
 struct QuadPlacement {
   RECTL source;          // in a space of the size below
-  RECTL destination;     // the source's counterpart
+  RECTL destination;     // where the whole source would go
   RECTL drawn;           // part of `destination`
   uint32_t width, height;
   uint32_t rotation = 0;  // quarter turns
@@ -63,11 +63,11 @@ struct QuadPlacement {
 
 // Build the set when its parameters have changed. FALSE when that fails.
 BOOL TexUnitSetValidate(CTexUnitSet* set);
-// Into a block that TexRecordAssign then takes over into a shadow.
+// Writes the units' words into a block, which TexRecordAssign then takes over into a shadow.
 BOOL TexUnitSetExport(CTexUnitSet* set, TexStageBlock* block, uint32_t chipWord);
 // `coords` may be null.
 BOOL TexUnitSetEmit(CTexUnitSet* set, CPdev* pdev, RegWriteList* list, const BlitQuadCoords* coords);
-// Everything but the corners' positions. The set is valid. Computes with floats: under a CFpuGuard.
+// Fills in everything but the corners' positions. The set is valid. Computes with floats: under a CFpuGuard.
 void TexUnitSetQuadCoords(const CTexUnitSet* set, BlitQuadCoords* coords, const QuadPlacement& placement);
 
 // ---- Sources of blits -----------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ struct SurfaceFillRequest {
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
-// Behind fills that are OneOfSeveral: hands them over, and both surfaces are known to be written. The second may be
+// After fills that were OneOfSeveral: hands them over to the engine and marks both surfaces as written. `second` may be
 // null.
 void SurfaceFinishFills(CSurface* first, CSurface* second);
 uint32_t SurfaceClearBlack(CSurface* surface);
@@ -60,7 +60,7 @@ uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCop
 uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceStagedSelfCopy(CSurface* surface, SurfaceCopyRequest* request);
 
-// What a copy of pixels can't do, and SurfaceBlt3d can.
+// TRUE for formats between which SurfaceCopy can't copy, but SurfaceBlt3d can.
 bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from);
 bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from);
 bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from);
@@ -70,11 +70,11 @@ bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from);
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);
 uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);  // 1: with a fence
 
-// Parts that lie `offset` further on in the source. 0: the engine can't do them one behind the other, and nothing was
-// done.
+// Copies several parts, which lie `offset` further on in the source. 0: the engine can't do them in one go, and nothing
+// was done.
 uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* parts, uint32_t count, POINTL offset);
 
-// Of a pixel that begins a tile: x a multiple of 64, y of two tile rows.
+// Where a pixel lies that begins a tile: x is a multiple of 64, y one of two tile rows.
 uint32_t SurfaceByteOffset(const SurfaceLayout& layout, int32_t x, int32_t y);
 // The engine's coordinates of the surface begin at this pixel: multiples of 64, and of two tile rows.
 void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y);
@@ -130,6 +130,6 @@ inline void BlitDescInit(XferRequest* request, XferRequest::Kind kind) {
     case XferRequest::Upload: new (&request->upload) XferRequest::Client; break;
   }
 }
-// Those of its kind. Fills have no source.
+// Points to the request's rectangles, whatever its kind. Fills have no source.
 void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination);
 void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy);

@@ -1,4 +1,5 @@
-// The ways of client pixels into a surface that SurfaceUpload (transfer.h) doesn't choose between.
+// Ways to bring client pixels into a surface that are called by themselves. The others are behind SurfaceUpload
+// (transfer.h).
 #pragma once
 
 #include "driver/surface/transfer.h"

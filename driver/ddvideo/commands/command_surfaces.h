@@ -10,7 +10,7 @@ inline bool IsCommandSurface(const CSurface* surface) { return surface->format->
 // The runtime gives it the application's memory.
 BOOL DdCmdSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local);
 void DdCmdSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local);
-// What becomes of the request: its address or its error.
+// Answers a lock with the address of the application's memory, and carries out a command that needs no blit.
 void DdCmdSurfaceLock(CPdev* pdev, DD_LOCKDATA* data);
-// One of the two surfaces is such a one.
+// A blit from or to a command surface carries out the command in it.
 HRESULT DdCmdSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data);

@@ -5,7 +5,7 @@
 #include "driver/surface/transfer.h"
 #include "platform/video.h"
 
-// What a blit reads and draws on, once the block has had its say.
+// What a blit reads and what it draws on. The command block may name other surfaces and areas than the blit does.
 struct ComponentBlit {
   CSurface *source = nullptr, *target = nullptr;
   RECTL from = {}, to = {};
@@ -15,16 +15,16 @@ struct ComponentSide {
   uint32_t name;  // 0: the blit's own surface
   const RECTL& rectangle;
 };
-// The one that the name stands for, or else the blit's own. Null: there is none.
+// The surface that the block names, or else the blit's own. Null: there is none.
 CSurface* ComponentBlitSurface(CPdev* pdev, const DD_SURFACE_LOCAL* own, uint32_t name);
 // FALSE: there is no such surface, or no such place on it.
 BOOL ComponentBlitTake(CPdev* pdev, const DD_BLTDATA& data, const ComponentSide& source, const ComponentSide& target,
                        ComponentBlit* blit);
 
-// As blits of applications are done. The request is made, but for its surfaces.
+// Does a blit as applications' blits are done. The request is complete but for the surfaces.
 HRESULT ComponentBlitRun(CPdev* pdev, const ComponentBlit& blit, XferRequest* request);
-// With programs of the component's own. Each source has its area; the pixel on the target's corner falls on that of the
-// areas.
+// A drawing with one of the component's own programs. Each source has an area, whose corner falls on the corner of the
+// target's.
 struct ComponentDrawing {
   CTexUnitSet* textures;
   CStageProgram* program;
@@ -51,8 +51,8 @@ class CFixedStageProgram final : public CStageProgram {
 // What a blit carries out: function 4 makes pictures of others, function 9 shows greys.
 HRESULT VideoCmdBltDispatch(CPdev* pdev, const DD_BLTDATA& data, uint32_t command, CSurface** marker);
 HRESULT GreyCommandRun(CPdev* pdev, const DD_BLTDATA& data, uint32_t command);
-// After greys of 16 bits, or those of such a palette, were drawn on a desktop that is shown with ten: the picture gets
-// all of them. Null: no palette. FALSE: it shows what the desktop has.
+// For desktops that are shown with ten bits a colour, after greys of 16 bits were drawn on them, or greys of such a
+// palette (null: none): brings their finer levels to the picture. FALSE: the picture shows what the desktop has.
 BOOL DeepGreysShow(CPdev* pdev, const ComponentBlit& blit, CSurface* palette, uint32_t quarterTurns);
 
 // What blocks are answered about a surface.

@@ -8,7 +8,7 @@
 class CSurface;
 
 struct ComponentSurfaces {
-  // Kept where the processor sees them. The board has few windows.
+  // How many surfaces can be kept where the processor sees them: the board has few windows.
   static constexpr uint32_t kMostPins = 10;
   struct Pin { CSurface* surface; uint32_t address, offset; };
 
@@ -19,7 +19,7 @@ struct ComponentSurfaces {
 // 0: no memory for another one.
 uint32_t ComponentSurfaceName(CPdev* pdev, CSurface* surface);
 CSurface* ComponentSurfaceFind(CPdev* pdev, uint32_t name);
-// A surface whose memory has all of a range, as the engine knows it. Null: there is none.
+// The surface whose memory includes a whole range of the engine's addresses. Null: there is none.
 CSurface* ComponentSurfaceAround(CPdev* pdev, uint32_t address, uint64_t bytes);
 
 // FALSE when there are too many on the board, or the surface has no window.

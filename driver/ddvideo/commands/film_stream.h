@@ -29,5 +29,5 @@ class CFilmStream : public DevObject {
 
 // Null: the board has no such output, or no memory.
 CFilmStream* VideoCmdCreateStream(CPdev* pdev);
-// A lock carries the command out. FALSE: it is wrong, or its frame isn't seen.
+// Carries out the command of a lock. FALSE: the command is wrong, or its frame isn't shown.
 BOOL VideoCmdLockDispatch(CFilmStream* stream, const VideoStreamBlock& block);

@@ -1,5 +1,5 @@
-// In which windows films are shown. Utilities know that: they are asked for one application after the other, name its
-// windows, and the one around the film is followed as long as it exists. Under the device lock.
+// Finds the window in which an application shows its film. Utilities are asked for the applications' windows, one
+// application after the other, and the window around the film is followed as long as it exists. Under the device lock.
 #pragma once
 
 #include "driver/ddvideo/mirror/mirror_window.h"
@@ -47,7 +47,7 @@ class CVideoMirrorClient : public DevObject {
   CFollowedWindow* followed = nullptr;
 };
 
-// Also when the application waits already.
+// Has the utilities asked for the client's windows. Nothing happens when it waits for that already.
 void MirrorClientQueue(CPdev* pdev, const MirrorClient& client);
 void MirrorClientRemove(CPdev* pdev, const MirrorClient& client);
 // The active application's name and windows. TRUE: one of them shows its film, and can be followed.

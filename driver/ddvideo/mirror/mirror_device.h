@@ -47,10 +47,10 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev);
 
 // ---- Modes of the output --------------------------------------------------------------------------------------------
 
-// While it is on. The result is their number.
+// The output's modes, while it is on. The result is their number.
 uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
 enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2, Refused = 5 };
-// One of those. The films go on there.
+// Sets one of those modes, in which the films go on.
 MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);
 
 // ---- Applications ---------------------------------------------------------------------------------------------------
@@ -58,7 +58,7 @@ MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);
 struct MirrorSourceSettings { uint32_t isOn, process; float aspect, outputAspect; };
 void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings);
 void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);
-// A blit has been done.
+// An application has blitted a film.
 inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   const CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   if (device && (device->source.isOn || film->mirror)) [[unlikely]] MirrorFilmOnBlt(pdev, data, film);
@@ -66,9 +66,9 @@ inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
 
 // ---- Around it ------------------------------------------------------------------------------------------------------
 
-// The film as it is, with other colours.
+// Shows the film again after the controls of its colours have changed.
 void VideoMirrorRefresh(CVideoMirrorDevice* device);
-// Twenty times a second: the last frame of a film that stands isn't left out.
+// Twenty times a second: shows the last frame of a film that stands still, if that was left out.
 void VideoMirrorTick(CPdev* pdev);
 // The surface goes.
 void VideoMirrorForget(CPdev* pdev, CSurface* film);

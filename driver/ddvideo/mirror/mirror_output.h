@@ -9,7 +9,7 @@
 // How a film's frames follow each other.
 struct FilmPace {
   uint32_t rate = 0;         // hundredths of a frame in a second; 0: nobody has said it
-  BOOL isIgnored = FALSE;    // the output does what it does for all
+  BOOL isIgnored = FALSE;    // the output goes by the board's setting alone
 };
 
 enum class MirrorPlacement : uint32_t {
@@ -22,7 +22,7 @@ struct MirrorFrame {
   FilmPicture picture;
   RECTL source;       // in the film
   RECTL destination;  // on the output
-  BOOL waits;         // there may be no later frame
+  BOOL waits;         // wait for the frame before: there may be no later one
   FilmPace pace = {};
   MirrorPlacement placement = MirrorPlacement::KeepAspect;  // by which `destination` was found
 };

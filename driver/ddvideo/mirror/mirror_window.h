@@ -32,17 +32,17 @@ enum MirrorOption : uint32_t {
   kMirrorOneField = 1u << 5,  // of whole pictures, whose fields don't belong together
   kMirrorRate30 = 1u << 6, kMirrorRate25 = 1u << 7,
 };
-// Those of the mask; none: the board's own settings count again.
+// Sets the options that the mask names. With an empty mask the board's own settings count again.
 void MirrorClientSetOptions(CPdev* pdev, uint32_t options, uint32_t mask);
 
 void VideoMirrorSetWindowRect(CVideoMirror* mirror, const RECTL& window);
 void VideoMirrorClearWindowRect(CVideoMirror* mirror);
-// What of the film is shown, and in which shape.
+// Works out which part of the film the output shows, and in which shape.
 MirrorPicture VideoMirrorGeometry(CVideoMirror* mirror, CSurface* film);
 
 // ---- Films over the desktop -----------------------------------------------------------------------------------------
 
-// A film is shown, or in another way, or hidden.
+// An application shows its film, shows it in another way, or hides it.
 void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params);
 void MirrorOverlayFlip(CPdev* pdev, CSurface* film);
 // The film on show has been drawn on.

@@ -16,11 +16,11 @@ void FrameTableForget(FrameTable* table, const CSurface* film);
 
 // The current frame, when it is one of these films. Null: there is none.
 CSurface* FrameTableFilm(const HeadOverlayRecord* overlay);
-// To be drawn in that one's place, which the port has begun to overwrite. Null: the engine has read it before.
+// The frame to draw in place of one that the port has begun to overwrite. Null: the engine has read that one in time.
 CSurface* FrameTableNext(CPdev* pdev, CSurface* film);
 
-// What comes in by the video port is soon overwritten: the film that was whole when the drawing began may not be whole
-// any more when the engine reads it. Then the next one is.
+// Frames from the video port are soon overwritten. The one to be drawn may be broken by the time the engine reads it:
+// then the next one is drawn.
 template <class Draw>
 BOOL DrawWholeFilm(CPdev* pdev, CSurface** film, Draw draw) {
   constexpr uint32_t kMostTries = 4;  // should the engine be slower than the port
@@ -35,8 +35,7 @@ BOOL DrawWholeFilm(CPdev* pdev, CSurface** film, Draw draw) {
   return TRUE;
 }
 
-// In place of the event before, if there was one. Null: none any more. FALSE: it can't be mapped, and the one before
-// stays.
+// Sets the client's event; null: it has none any more. FALSE: the event can't be mapped, and the one before stays.
 BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent);
 // Shows the current frame. FALSE: there is none, or the last flip isn't done.
 BOOL PresenterReplay(CPdev* pdev);

@@ -9,7 +9,7 @@
 struct HeadOverlayRecord {
   struct Film {
     CSurface* surface;
-    uint32_t chain;  // of surfaces that take turns
+    uint32_t chain;  // the same for surfaces that take turns
   };
 
   CPdev* pdev = nullptr;  // whose surfaces they are; null: there are none
@@ -41,7 +41,7 @@ struct BoardOverlays : DevObject {
   CPresenterEvent* event = nullptr;  // of a client that wants to hear of new frames
 };
 
-// Null when an application has no film there for the device.
+// Null when the device's applications have no film on the head.
 HeadOverlayRecord* HeadOverlayOf(const CPdev* pdev);
 
 // A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit
@@ -58,7 +58,7 @@ BOOL HeadOverlayIsTaken(const HeadOverlayRecord* overlay, const CSurface* film);
 BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params, uint32_t field = 0);
 // Of the film on show.
 BOOL HeadOverlayMove(HeadOverlayRecord* overlay, LONG x, LONG y);
-// What was drawn on a film that is on show appears.
+// Brings to the outputs what was drawn on the film on show.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
 
 // Every other line of a film, until the next such call or flip. Null: refused.
@@ -67,7 +67,7 @@ CSurface* HeadOverlayCopyField(HeadOverlayRecord* overlay, CSurface* film, uint3
 void HeadOverlaySetKey(HeadOverlayRecord* overlay, uint32_t flag, const OverlayKey& key);
 BOOL HeadOverlaySetColours(HeadOverlayRecord* overlay, const ColorAdjustBlock& colours);
 
-// Films of the calling process would have a place.
+// TRUE: the calling process could show a film now.
 BOOL DdOverlayAvailable(const CPdev* pdev);
 
 enum class OverlayFlip { Done, Pending, Failed };

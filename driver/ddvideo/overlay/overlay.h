@@ -20,7 +20,7 @@ struct COverlayParams {
     FlipX = 1u << 3,
     FlipY = 1u << 4,
     Bob = 1u << 6,             // a flip shows one field of the picture
-    Interleaved = 1u << 7,     // whose lines are every other one
+    Interleaved = 1u << 7,     // a field's lines are every other one of the picture
     AutoFlip = 1u << 8,        // fields take turns by themselves
   };
   static constexpr uint32_t kAlphaOfPixels = 0xFFFFFFFF;
@@ -33,7 +33,7 @@ struct COverlayParams {
   OverlayKey destinationKey = {}, sourceKey = {};  // 0 without their flags, as the next
   uint32_t alpha = 0;
 
-  // In place of those that it has.
+  // Replaces the key that the film has.
   void SetKey(uint32_t flag, const OverlayKey& key) {
     flags = (flags & ~(DestinationKey | SourceKey)) | flag;
     destinationKey = flag == DestinationKey ? key : OverlayKey{};
@@ -55,7 +55,7 @@ const COverlayParams* OverlayOnShow(const CPdev* pdev);
 
 // The screen may still show what this film held before its last flip, or the flip isn't done yet.
 BOOL OverlayHolds(CPdev* pdev, const CSurface* film);
-// Whoever writes a surface now might be seen doing it: a flip from or to it isn't done.
+// The surface is still on the screen, or will be: a flip from or to it isn't done. Writing it now might be seen.
 inline BOOL DdScreenHolds(CPdev* pdev, const CSurface* surface) {
   if (surface->surfaceFlags & kSurfaceOverlay) [[unlikely]] return OverlayHolds(pdev, surface);
   return FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);

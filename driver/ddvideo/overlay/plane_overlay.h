@@ -7,7 +7,7 @@
 #include "driver/ddvideo/overlay/presenter.h"
 #include "driver/ddvideo/overlay/unit_overlay.h"
 
-// With the setting "OverlayEmulationEnable", where the outputs read the desktop's own pixels, however they lie.
+// TRUE with the setting "OverlayEmulationEnable", on heads whose outputs read the desktop's own pixels.
 BOOL PlaneIsPossible(const CPdev* pdev);
 
 class COverlayPlane : public DevObject {

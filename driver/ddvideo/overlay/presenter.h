@@ -29,7 +29,7 @@ struct PresenterFrame : FilmPicture {
   bool operator==(const PresenterFrame& other) const { return !__builtin_memcmp(this, &other, sizeof(*this)); }
 };
 
-// Lines of one parity, into a surface that is half as high. With lists it can be done again.
+// Copies the lines of one parity into a surface that is half as high. `lists` record it, so that it can be repeated.
 BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists = nullptr);
 
 // Where the register writes of a drawing are recorded, and as what.

@@ -6,8 +6,8 @@
 #include "driver/ddvideo/overlay/overlay.h"
 #include "driver/ddvideo/overlay/presenter.h"
 
-// What the outputs read in the desktop's place may be turned or doubled. Where a film's window lies there, and how the
-// film.
+// The outputs may read a turned or doubled picture in place of the desktop: how large that is, where a film's window
+// lies on it, and how the film has to be turned.
 SIZEL ShownSize(const CPdev* pdev);
 RECTL OverlayWindow(const CPdev* pdev, const COverlayParams& params, PresenterFrame* frame);
 

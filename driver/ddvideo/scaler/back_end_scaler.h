@@ -23,7 +23,7 @@ class CBackEndScaler : public DevObject {
   BOOL Enable(CPdev* device);
   void Disable();
   BOOL IsOnHeadOf(const CPdev* pdev) const { return device_ == pdev; }
-  // Something has changed that only the timer brings to the output.
+  // Something has changed, and the next tick of the timer has to draw it.
   void AwaitTimer();
   // FALSE: the output goes on showing the last picture. Only the timer may ask others for memory.
   BOOL Render(CPdev* followed, BOOL byTimer);

@@ -1,5 +1,5 @@
-// Television sets show every other line at a time, and what is one line high flickers there. With this each line has a
-// share of its neighbours.
+// Against the flicker of television sets, which show only every other line at a time: each line is mixed with its
+// neighbours.
 #pragma once
 
 #include "driver/state/stage_program.h"
@@ -14,7 +14,8 @@ class CLineFilter {
   // `share`: of each neighbour, in percent. Without memory for it lines stay as they are.
   void Prepare(CPdev* device, SIZEL output, uint32_t share);
   BOOL IsOn() const { return softened_ != nullptr; }
-  // Draws what the blit would, and leaves it to the blit to bring it to its target. Null: nothing was drawn.
+  // Draws the softened picture into a surface of its own, which the changed blit then copies to the target. Null:
+  // nothing was drawn.
   CSurface* Soften(CSurface* source, Blt3dDesc* blit);
   void Release();
 

@@ -1,4 +1,5 @@
-// The configurations of one head: a stack of exclusive ones whose last is current, and two lists of additive ones.
+// The configurations of one head: a stack of exclusive ones, of which the last is current, and two lists of others that
+// stand beside it.
 #pragma once
 
 #include "driver/display/configs/display_config.h"
@@ -19,9 +20,9 @@ struct CConfigListSet : DevObject {
 // FALSE for null.
 BOOL ConfigListAttach(CConfigListSet* set, BOOL attach, CDisplayConfig* config);
 
-// These change nothing. Null when there is none.
-CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayConfig* config);  // takes its place
-CDisplayConfig* ConfigListReplaced(CConfigListSet* set, const CDisplayConfig* config);         // loses its place
+// These only look. Null when there is none.
+CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayConfig* config);  // comes after it
+CDisplayConfig* ConfigListReplaced(CConfigListSet* set, const CDisplayConfig* config);         // gives way to this one
 CDisplayConfig* ConfigListCurrent(CConfigListSet* set);
 CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type);
 inline BOOL ConfigListContains(CConfigListSet* set, uint32_t type) {

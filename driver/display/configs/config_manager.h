@@ -36,15 +36,15 @@ CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayH
 
 // ---- Switches -------------------------------------------------------------------------------------------------------
 
-// Makes a type the head's configuration, or leaves it. TRUE also when the change waits for the next mode set; the
-// head's change flags then say what it takes.
+// Switches a type of configuration on or off for the head. TRUE also when that waits for the next mode set: the head's
+// change flags then say what has to be done.
 BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
 // New parameters for a type: they take effect at once when it is active.
 BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
-// The same, but parameters that are refused don't stay stored, where the next mode set would fail by them.
+// The same, but refused parameters aren't stored: the next mode set would fail with them.
 BOOL DisplayApplyOrKeep(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
 BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
-// What the next mode set of the device's head will show. Answers what it would have shown.
+// Chooses the desktop for the next mode set of the device's head. The result is the choice before.
 DesktopChoice DisplayChooseDesktop(CPdev* pdev, const DesktopChoice& desktop);
 BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
 void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
@@ -66,5 +66,5 @@ enum SwitchAction : uint32_t {
 };
 constexpr uint32_t ActionOfHead(SwitchAction action, uint32_t head) { return action << (head ? 1 : 0); }
 BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions);
-// Scaled pictures leave the new borders free.
+// An output's borders have changed: scaled pictures are placed anew between them.
 void DisplayBordersChanged(CDisplayConfigManager* manager);

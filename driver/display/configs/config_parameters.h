@@ -40,23 +40,23 @@ struct PartnerViewParameters {
   uint32_t rotation;
 };
 struct ArrangementParameters {
-  uint32_t isSecond;    // of the two that there are
-  uint32_t word;        // the miniport's
+  uint32_t isSecond;    // the second one of the two arrangements
+  uint32_t word;        // for the miniport
   uint32_t reflection;  // 1: left and right are exchanged, 2: top and bottom
 };
 struct WideParameters {
   uint32_t isSideBySide;  // else one output stands above the other
   uint32_t kind;          // 0-2: which of the features that do this
   uint32_t rotation;
-  uint32_t turn;          // kTurnsEach: each output where it stands, else the desktop as a whole
+  uint32_t turn;          // kTurnsEach: each output's part by itself, else the desktop as a whole
 };
 inline constexpr uint32_t kTurnsEach = 2;
-// How films look on the output, and which ones.
+// Which films the second output shows, and how.
 struct DefaultModesParameters { uint32_t aspect, isCut, aspectMode, drawnFilms, reserved, ignoresPace; };
 struct ModeSetParameters {
   uint32_t width, height, bitsPerPixel, refresh;
   uint32_t reserved;
-  uint32_t kept[4];        // the head's own
+  uint32_t kept[4];        // belongs to the head, and stays as it is
   uint32_t readParameter;  // goes with the request for a configuration block
 };
 struct ColourBarsParameters { uint32_t pattern, reserved[2]; };

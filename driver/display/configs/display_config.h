@@ -12,10 +12,10 @@ class CDisplayHead;
 
 enum ConfigFlag : uint32_t {
   kConfigStateStored = 1u << 0,     // the miniport stores whether the type is on
-  kConfigStartsItself = 1u << 1,    // through StartStop; the manager programs the others
+  kConfigStartsItself = 1u << 1,    // through StartStop; others are programmed by the manager
   kConfigAttachLater = 1u << 2,     // a switch that waits for the next mode set leaves it attached
   kConfigFollowsOutputs = 1u << 3,  // is switched again when the head's outputs change
-  kConfigPrincipal = 1u << 4,       // lets no other type in beside it, but those that may replace it
+  kConfigPrincipal = 1u << 4,       // besides it only types that may replace it can be on
   kConfigMayReplace = 1u << 5,
   kConfigEvery = 1u << 28,
 };
@@ -45,12 +45,12 @@ class CDisplayConfig : public DevObject {
   virtual BOOL ModeSetup([[maybe_unused]] CDisplayHead* onHead) { return TRUE; }
   // FALSE: this configuration shows its picture without the scaler.
   virtual BOOL ProgramScaler(CBackEndScaler* scaler);
-  // With that head's desktop; -1: with a picture that fills the output.
+  // Has the scaler show a head's desktop on the pipe; -1: a picture that fills the output.
   BOOL SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead);
   virtual void BeforeProgram() {}
   virtual void AfterProgram() {}
   virtual void AfterStop() {}
-  // The pointers have been placed for the whole desktop.
+  // Called after the pointers were placed for the whole desktop.
   virtual void AfterViews() {}
 
   ConfigBlock block = {};
@@ -64,7 +64,7 @@ class CDisplayConfig : public DevObject {
   uint32_t flags = kConfigEvery;
   uint32_t kind = 0;  // ConfigListKind
   ConfigState state = ConfigState::Inactive;
-  BOOL waits = FALSE;  // for the next mode set: the head still shows what it showed before
+  BOOL waits = FALSE;  // for the next mode set, and until then the head shows what it showed before
   uint32_t rotation = 0;
   uint32_t type;
   CDisplayConfig* previous = nullptr;  // in its list
@@ -90,8 +90,8 @@ enum ModeFilter : uint32_t {
 BOOL DisplayConfigFilterModes(CDisplayConfig* config, CDisplayHead* head, ModeRecord* modes, uint32_t count,
                               uint32_t* kept, uint32_t filter);
 
-// What one output shows of a mode whose picture lies on columns and rows of them. `isTurned`: for outputs that stand on
-// their side.
+// The size of one output's part, in a mode whose picture lies over columns and rows of outputs. `isTurned`: for outputs
+// that stand on their side.
 inline SIZEL ModeCellSize(const ModeRecord& mode, bool isTurned = false) {
   const uint32_t width = isTurned ? mode.height : mode.width, height = isTurned ? mode.width : mode.height;
   return {static_cast<LONG>(width / (mode.columns ? mode.columns : 1)),

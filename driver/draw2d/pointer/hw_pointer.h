@@ -23,7 +23,7 @@ class CHwPointer final : public CPointerPlane {
   void Detach(CPointerState* state, CHwPointer** chain);
   // FALSE: one of the heads can't show it, and nothing else has changed.
   BOOL SetShape(CPdev* pdev, const PointerShape& shape);
-  // No image has to be written for it.
+  // A move takes only registers: no image has to be written.
   bool MovesByRegisters() const {
     for (const CHwPointer* pointer = this; pointer; pointer = pointer->next_)
       if (!pointer->image_ || pointer->clipPending) return false;

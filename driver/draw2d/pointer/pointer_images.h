@@ -20,7 +20,7 @@ struct PointerImage {
   uint32_t keys[2];  // the graphics engine's numbers of the surfaces; 0: not to be found again
   uint32_t colours[kMostColours], colourCount;
   uint32_t offset;     // in the cache's memory
-  uint32_t staleRows;  // there: some may be left of a taller shape
+  uint32_t staleRows;  // that the memory may still have of a taller shape
   uint32_t height;
   PointerCuts cuts;    // what isn't shown of it now
   uint32_t rows[kPointerSize][2 * kColourPlanes];
@@ -44,12 +44,12 @@ class CPointerShapeCache final : public CEngineMemory {
   uint32_t spareOffset = 0, spareStaleRows = 0;  // room for the next image, which the head doesn't read
 };
 
-// The image of these surfaces, or else one that gives way and has no keys.
+// The image that was made of these surfaces. Without one: the oldest, which is free now and has no keys.
 PointerImage* ShapeCacheLookup(CPointerShapeCache* cache, uint32_t key1, uint32_t key2, BOOL* isHit);
 void ShapeCacheReset(CPointerShapeCache* cache);
 // Writes the image to video memory, without what `cuts` takes away. Under the device lock. FALSE: there is no way now.
 BOOL PointerImageWrite(CPointerShapeCache* cache, PointerImage* image);
-// The same in the spare room, since the head shows the image.
+// Writes it to the spare room instead, because the head still shows the image as it was.
 BOOL PointerImageCut(CPointerShapeCache* cache, PointerImage* image, const PointerCuts& cuts);
 
 // Where a pixel of a picture lies when that is turned: by quarters, or mirrored (4 and 5).

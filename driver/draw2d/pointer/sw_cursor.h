@@ -1,5 +1,5 @@
-// A pointer that the engine draws is a part of the picture. Drawing takes it away first, where they would meet; the end
-// of the operation brings it back. Inside a C2dOperation, when it has duties.
+// A pointer that the engine draws is a part of the picture. A drawing that would meet it takes it away first, and the
+// end of the operation brings it back. Inside a C2dOperation, when it has duties.
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"

@@ -3,7 +3,7 @@
 
 #include "driver/draw2d/pointer/pointer_plane.h"
 
-// Mirrored desktops are left to the graphics engine's pointer.
+// Not of mirrored desktops: there the graphics engine draws the pointer.
 inline bool TurnsPointer(const CPdev* pdev) {
   const C2dRenderContext& transform = pdev->transform;
   return transform.active && transform.flags & (kTransformAskRotation | kTransformDoubled) &&

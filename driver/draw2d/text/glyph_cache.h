@@ -44,9 +44,10 @@ class CGlyphCache final : public CEngineMemory {
   uint32_t AllocateMemory(CVidMemLayout* layout) override;
   void OnRelease() override;
 
-  // The engine reads ahead in units of so many bits: what it has seen of one stays as it was until the next operation.
+  // The engine reads ahead in units of so many bits, and keeps what it has read until the next operation: letters that
+  // are added to such a unit meanwhile wouldn't be seen.
   static constexpr uint32_t kUnit = 256;
-  // Letters without pixels are the first one of the cache, which is blank.
+  // The cache begins with a blank letter, which stands for all letters without pixels.
   static constexpr uint32_t kFirst = 32;
 
   CAdapter* const adapter;

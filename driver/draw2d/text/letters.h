@@ -41,14 +41,15 @@ bool ForLetters(STROBJ* string, const GLYPHPOS* next, Write write) {
   return true;
 }
 
-// The engine reads letters there from now on.
+// From now on the engine reads letters from this cache.
 void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache);
-// Out of the cache. False: a letter can't be brought there. `mustMeet` may be null: letters that don't are left out.
+// Writes letters from the cache. Those outside `mustMeet` are left out, unless that is null. False: a letter couldn't
+// be brought into the cache.
 bool WriteCached(Text text, Letters letters, const RECTL* mustMeet);
 // The same for all letters of a text.
 bool WriteLetters(const Text& text);
 
-// Text with smoothed letters. False, and nothing is drawn: the graphics engine has to. Else `result` is the call's
-// answer.
+// Writes text with smoothed letters, and gives the answer of the call in `result`. False: nothing was drawn, and the
+// graphics engine has to do it.
 bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
                      BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush, BOOL* result);
