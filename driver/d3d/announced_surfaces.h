@@ -3,7 +3,8 @@
 
 #include "driver/d3dbackend/view_tables.h"
 
-// The surface and all that is attached to it. 0 or E_OUTOFMEMORY. What the runtime has freed loses its view.
+// Registers the surface and all that is attached to it; surfaces that the runtime has freed lose their views. 0 or
+// E_OUTOFMEMORY.
 HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local);
 
 // The runtime has freed the memory.

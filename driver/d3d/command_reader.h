@@ -16,7 +16,7 @@ class CommandReader {
   BOOL Has(uint64_t bytes) const { return bytes <= Left(); }
   const uint8_t* Position() const { return at_; }
 
-  // Callers have asked before whether there is so much.
+  // The caller has made sure that so much is left.
   void Skip(uint32_t bytes) { at_ += bytes; }
   uint32_t Word() {
     const uint32_t word = WordAt(at_);
@@ -49,7 +49,7 @@ class CommandReader {
   }
 
  private:
-  // Commands with records of two bytes put those behind them on odd places.
+  // Words may lie at any even place: behind records of two bytes.
   struct [[gnu::packed, gnu::may_alias]] Whole { uint32_t value; };
   struct [[gnu::packed, gnu::may_alias]] Half { uint16_t value; };
   static uint32_t WordAt(const uint8_t* at) { return reinterpret_cast<const volatile Whole*>(at)->value; }

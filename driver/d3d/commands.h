@@ -31,8 +31,8 @@ struct Dp2ParseState {
   uint32_t hasDrawn = FALSE;  // and nobody waits for that yet
 };
 
-// Anything but 0 ends the stream with that answer. For rows with a record size the reader has `count` whole records;
-// others read, and check, for themselves, and leave the reader behind their command.
+// Anything but 0 ends the stream with that answer. Where a handler's row in the table has a record size, the reader has
+// `count` whole records. Other handlers check for themselves, and leave the reader behind their command.
 using CommandHandler = HRESULT (*)(Dp2ParseState& run, uint32_t count);
 struct CommandRow {
   CommandHandler handler;

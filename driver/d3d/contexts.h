@@ -32,7 +32,7 @@ class CD3dContext final : public DevObject, public ViewUser {
   CSurfaceView* FindView(uint32_t kind, uint32_t viewHandle) const { return D3dFindView(record, kind, viewHandle); }
   // Null: there is none, or no more.
   CSurfaceView* ColourTarget() const;
-  // Any device of the head: each lives shorter than the context may. Null: it has none left.
+  // A device of the head, whichever is there: the context may outlive each. Null: there is none left.
   CPdev* Device() const { return FindPdevByHead(adapter, head); }
 
   CAdapter* adapter = nullptr;  // null after the head's last device has gone: the context can only be destroyed
@@ -48,7 +48,7 @@ class CD3dContext final : public DevObject, public ViewUser {
   CD3dRenderState* state = nullptr;
   CHwStateTranslator* targets = nullptr;
 
-  // Before commands change a surface. The desktop has a pointer on it, and others may show it.
+  // Before commands change a surface: on the desktop the drawn pointer has to go first, and others may show it.
   void DrawsOn(const CSurface* surface) {
     if (surface->surfaceFlags & kSurfaceShowsDesktop && !changesDesktop) [[unlikely]] BeginDesktop(surface);
   }

@@ -10,7 +10,7 @@ struct D3dHeadRecord : DevObject {
 };
 
 D3dLocalRecord* D3dLocalRecordFind(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local);
-// Finds it, too, if it is there. Null: there is no memory.
+// Creates the record, or finds it if it is there. Null: there is no memory.
 D3dLocalRecord* D3dLocalRecordCreate(CPdev* pdev, DD_DIRECTDRAW_LOCAL* local);
 void D3dLocalRecordRemove(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local);
 

@@ -58,7 +58,7 @@ struct VertexSource {
 
 inline constexpr uint32_t kVertexStreams = 8, kMostStride = 65534;
 
-// Where vertex 0 of a draw lies in its streams: bytes come to what whole vertices make.
+// Where vertex 0 of a draw lies in its streams: a number of whole vertices, and bytes in addition.
 struct DrawOffsets {
   uint32_t bytes = 0;
   int32_t vertices = 0;
@@ -135,8 +135,8 @@ Vec4 ColourToFloats(uint32_t colour);
 // ---- Texture stages -------------------------------------------------------------------------------------------------
 
 void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty);
-// When squares may be drawn, or none any more: for them the engine's state leaves projected coordinates whole, also in
-// the words that it is made from.
+// Call this when points may become squares, or no longer: the engine then takes projected coordinates otherwise, and
+// the state's words have to be made anew.
 void D3dMarkCoordinates(CD3dRenderState* state);
 // D3DTSS_TEXTUREMAP is the texture. Stages and states that aren't there are ignored.
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
@@ -152,7 +152,7 @@ void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
 
 // Transforms by Direct3D's numbers; others than the known ones are ignored. The matrix is the application's.
 void D3dSetTransform(CD3dRenderState* state, uint32_t which, CommandReader matrix);
-// The same as it is kept.
+// The same with the matrix in the form that the state keeps.
 void D3dSetStoredTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
 const Mat4* D3dStoredTransform(CD3dRenderState* state, uint32_t which);
 void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
@@ -184,13 +184,13 @@ void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets);
 
 void D3dSetColourTarget(CD3dRenderState* state, uint32_t handle);
 void D3dSetDepthTarget(CD3dRenderState* state, uint32_t handle);
-// Both of what follows.
+// Sets both of the following.
 void D3dSetViewport(CD3dRenderState* state, const ContextRect& rect);
-// What vertices are scaled to.
+// The rectangle that vertices are scaled to.
 void CtxSetScissorRects(CD3dRenderState* state, const ContextRect& rect);
-// What cuts draws and clears.
+// The rectangle that draws and clears are cut to.
 void CtxSetViewportRect(CD3dRenderState* state, const ContextRect& rect);
-// The scissor.
+// The scissor's rectangle.
 void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);
 // Of the OpenGL client: where its window lies. Vertices, viewport and scissor count from there.
 void CtxSetWindow(CD3dRenderState* state, int32_t x, int32_t y);

@@ -1,5 +1,5 @@
-// Groups of states that a program keeps under a handle and sets all at once: those of a predefined set, or what it has
-// set between the two ends of a recording. After a recording everything is as it was before.
+// Groups of states that a program keeps under a handle and sets all at once: a predefined set, or what it has set
+// during a recording. After a recording all states are as they were before it.
 #pragma once
 
 #include "driver/core/containers.h"

@@ -8,16 +8,16 @@
 BOOL D3dValidateAndEmit(CD3dRenderState* state);
 
 struct VertexRun;
-// Draws, when the state can be translated. `hasDrawn`: this call has done so before.
+// Draws, if the state can be translated. `hasDrawn` is FALSE before the first draw of a call, and TRUE behind it.
 void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices,
              uint32_t* hasDrawn);
 // All but the draw itself, behind which D3dNoteDraw follows. FALSE: nothing can be drawn.
 BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn);
 
-// Only what clears need: the surfaces, and what of them may be changed. FALSE when one of them can't be bound.
+// The same for clears, which only need the surfaces and the parts that may be changed. FALSE: one can't be bound.
 BOOL D3dValidateTargets(CD3dRenderState* state);
 
-// After each draw: who reads or writes the surfaces in it has to wait for the engine.
+// After each draw: marks its surfaces, so that whoever reads or writes them waits for the engine.
 void D3dNoteDraw(CD3dRenderState* state);
 
 // The setting "AAMode", as the program has it.

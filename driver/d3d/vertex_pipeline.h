@@ -12,7 +12,7 @@ class CVertexPipeline : public DevObject {
  public:
   explicit CVertexPipeline(CD3dContext* context);
 
-  // What a source has turned out to be.
+  // How the vertices of a source reach the engine.
   enum Road : uint32_t { kMissing, kFetched, kCopied };
   struct VertexStream {
     Road road = kMissing;
@@ -57,14 +57,14 @@ class CVertexPipeline : public DevObject {
   mutable uint32_t hasOwnStreams = FALSE;  // copied vertices have taken the registers of the streams
 };
 
-// After a successful validation: takes over what is new in streams and draw set-up, and their marks.
+// After a successful validation: takes over what has changed in streams and draw set-up, and clears their marks.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
 
 // Other vertices of the same kind, which come with the call, take the place of the first stream's. FALSE: more has
 // changed, and the state has to be validated.
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source);
 
-// Between calls programs lock their buffers, which may then lie elsewhere.
+// Marks streams whose buffers lie elsewhere now: programs may have locked them since the last call.
 void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* streams);
 
 struct VertexRun {
@@ -77,8 +77,8 @@ struct VertexRun {
 // The context is current.
 void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run);
 
-// Many runs with one command: each record has so many words, of which the first two are a vertex and the end. FALSE:
-// they have to be drawn one by one.
+// Draws many runs with one command. Each record has so many words, which begin with the run's first vertex and its end.
+// FALSE: they have to be drawn one by one.
 BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count);
 
 // Whoever wants to write a buffer waits for what was drawn from it.

@@ -28,7 +28,7 @@ class IndexReader {
   bool hasFlags_;
 };
 
-// Programs may free their memory, or never had it.
+// FALSE: the memory can't be read. Programs may free theirs, or never had it.
 inline BOOL CopyVertices(void* to, uint32_t address, uint32_t bytes, BOOL isGuarded) {
   const void* from = reinterpret_cast<const void*>(address);
   if (isGuarded) return KernelCopyFromUser(to, from, bytes);

@@ -38,7 +38,7 @@ enum SpecialSurface : uint32_t {
 };
 inline constexpr uint32_t kNotSpecial = kSpecialSurfaces;
 
-// What may have several users: each but the first has a surface of his own in the same memory. It goes with the last.
+// Memory that may have several users. All but the first have surfaces of their own in it. It goes with the last user.
 struct ClientMemory : DevObject {
   ClientMemory() = default;
   ~ClientMemory();
@@ -57,7 +57,7 @@ struct ClientMemory : DevObject {
 // A surface or texture, by the handle that its client chose.
 struct ClientResource : DevObject {
   ClientResource(CClient* client, uint32_t handle) : client(client), handle(handle) {}
-  // It leaves the screen, and contexts forget it.
+  // Takes it off the screen, and out of contexts that use it.
   ~ClientResource();
   ClientResource(const ClientResource&) = delete;
   ClientResource& operator=(const ClientResource&) = delete;
@@ -73,12 +73,12 @@ struct ClientResource : DevObject {
   CMipCubeTexture* texture = nullptr;
   CSurfaceView* view = nullptr;  // Direct3D's states name it by its own handle
   CSurface* locked = nullptr;    // the level that its program reaches now
-  // In a pixel of a linear buffer; 0: it is none. Its program has the pixels one behind the other, while the surface is
-  // an image of 32-bit texels in rows of the driver's choice.
+  // Bits in a pixel of a linear buffer; 0: this is none. Its program finds the pixels one behind the other, but the
+  // surface is an image of 32-bit texels, in rows of the driver's choice.
   uint32_t linearBits = 0;
 };
-// Each program has surfaces of its own over what all of them draw on. Around its calls they learn, and tell, whether
-// the contents lie in the larger companions.
+// The programs of a head draw on the same memory, but each by surfaces of its own. With smooth edges the contents may
+// lie in the larger companions: before a call its program's surfaces are told so, and after it the shared record.
 void ClientTakeContents(CClient* client);
 void ClientPassContents(CClient* client);
 // The pixels of a linear buffer, as its program counts them: slices lie one below the other.
@@ -166,7 +166,7 @@ void ClientLeavePairs(CClient* client);
 void ClientForgetShown(const ClientResource* resource);
 // Before memory goes that an eye sees.
 void ClientEndPairsOn(const ClientMemory* memory);
-// Where frames of such a resource go without a destination. Null: there is no pair.
+// Where frames of this resource go when the program names no destination. Null: there is no pair.
 ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source);
 // What programs draw on the head's film appears over the desktop. FALSE: the board can't show it, or shows another one.
 BOOL ClientShowFilm(CPdev* pdev, CSurface* film);
@@ -232,7 +232,7 @@ struct HeadClients {
   uint32_t blankEvents = 0;  // that are registered
   ClientMemory* special[kSpecialSurfaces] = {};  // null: nobody uses it
 };
-// Memory for what each call brings, so that calls needn't ask for some.
+// Memory for what comes with a call. It is kept for the next ones.
 class CKeptBlock {
  public:
   CKeptBlock() = default;
@@ -240,7 +240,7 @@ class CKeptBlock {
   CKeptBlock(const CKeptBlock&) = delete;
   CKeptBlock& operator=(const CKeptBlock&) = delete;
 
-  // Null when memory is refused. The next call may have the same place.
+  // Null when memory is refused. Valid until the next call.
   uint8_t* Get(uint32_t bytes) {
     if (bytes <= size_ && memory_) return memory_;
     DevFree(memory_);
@@ -263,7 +263,7 @@ struct BoardClients : DevObject {
 };
 inline HeadClients* HeadClientsOf(const CPdev* pdev) { return &pdev->adapter->clients->heads[pdev->headIndex]; }
 
-// A number that nothing else on any board has had.
+// A new number, different from all before, on whatever board.
 uint32_t NewClientNumber();
 
 // The mode changes: all that lies in video memory goes, and the clients are lost.

@@ -11,13 +11,13 @@ struct ClientRun {
   CClientContext* context;
   CommandReader reader;    // at the records of the current packet
   uint32_t hasDrawn = FALSE;  // and nobody waits for that yet
-  const ClientResource* clipTarget = nullptr;  // that `clip` is for; null: for none yet
+  const ClientResource* clipTarget = nullptr;  // whose clip `clip` is; null: none has been found yet
   WindowClip clip = {};
 
   CD3dRenderState* State() const { return context->current->state; }
 };
 
-// What lies in a program's memory, as it was when the driver looked: it may change at any time.
+// A copy of what lies in a program's memory, where it may change at any time.
 class CKeptPackets {
  public:
   CKeptPackets(uint32_t address, uint32_t length) : words_(static_cast<uint8_t*>(DevAlloc(length ? length : 4))) {
@@ -35,8 +35,8 @@ class CKeptPackets {
   uint8_t* words_;
 };
 
-// Each answers a ClientStatus; whatever but 0 ends the call. For rows with a record size the reader has `count` whole
-// records. Others read, and check, for themselves, and leave the reader behind their packet.
+// A handler answers a ClientStatus; anything but 0 ends the call. Where its row in the table has a record size, the
+// reader has `count` whole records. Other handlers check for themselves, and leave the reader behind their packet.
 using PacketHandler = uint32_t (*)(ClientRun& run, uint32_t count);
 
 uint32_t PacketDrawables(ClientRun& run, uint32_t count);
@@ -81,7 +81,7 @@ uint32_t PacketCopyPixels(ClientRun& run, uint32_t count);
 uint32_t PacketUploads(ClientRun& run, uint32_t count);
 uint32_t PacketFills(ClientRun& run, uint32_t count);
 
-// What a part of a resource is for those who know the desktop only.
+// A part of a resource as a part of the desktop, for those who only know that.
 struct DesktopPart {
   const CSurface* surface;
   RECTL area;
@@ -95,11 +95,11 @@ inline DesktopPart OnDesktop(const CPdev* pdev, const ClientResource* resource, 
 BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source,
                          const RECTL* drawn = nullptr);
 BOOL FillSurface(CPdev* pdev, CSurface* surface, const RECTL& rectangle, uint32_t value);
-// Uploads may have taken streams elsewhere since the context drew last.
+// Finds streams again that uploads have moved since the context drew last.
 void FindRenamedStreams(CD3dRenderState* state);
-// What was drawn reaches memory, and what came with the call is forgotten.
+// Ends the draws of a call: what was drawn reaches memory, and vertices that came with the call are forgotten.
 void FinishClientDraws(ClientRun* run);
-// Where draws go on the present target. FALSE: there is no such window. The clip may stay where it is only.
+// Finds where draws go on the present target. FALSE: there is no such window. The clip must not be copied.
 BOOL FindClip(ClientRun* run);
 inline BOOL ClipToTarget(ClientRun& run, WindowClip* clip) {
   // Windows don't change while a call runs.
@@ -107,5 +107,5 @@ inline BOOL ClipToTarget(ClientRun& run, WindowClip* clip) {
   *clip = run.clip;
   return TRUE;
 }
-// The pair's surfaces take the context's draws. FALSE: there is no such target.
+// From now on the context draws on these surfaces. FALSE: there is no such target.
 BOOL BindClientDrawable(ClientRun* run, const ClientDrawable& drawable);

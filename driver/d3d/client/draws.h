@@ -6,13 +6,13 @@
 #include "driver/d3d/validation.h"
 #include "driver/d3d/vertex_pipeline.h"
 
-// Quads that are cut into triangles come with the numbers 10 to 12.
+// The PrimitiveKind for each number that clients use. Numbers 10 to 12 are quads that they have cut into triangles.
 inline constexpr uint8_t kKinds[] = {
     kPixelPoints, kLineList,  kLineStrip, kLineLoop,     kTriangleList, kTriangleStrip, kTriangleFan,
     kQuadList,    kQuadStrip, kPointList, kTriangleList, kTriangleList, kTriangleList,  kTriangleFan};
 inline constexpr uint32_t kClientKinds = sizeof kKinds;
 
-// Each draw begins its lines' pattern anew.
+// Before each draw: the pattern of its lines starts again.
 void PutPatternStart(const ClientRun& run);
 inline void StartPattern(const ClientRun& run) {
   if (run.State()->vertex.clientFlags.lineStipple) [[unlikely]] PutPatternStart(run);
@@ -20,8 +20,8 @@ inline void StartPattern(const ClientRun& run) {
 
 enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
 
-// A buffer may have the depths of one before it, where the same draw has left its own: what is equal is seen there,
-// too.
+// The comparison of depths for a draw that goes to several buffers. Where one shares its depths with an earlier one,
+// the draw has left its own there already, so equal depths have to pass.
 inline uint32_t DepthTest(const CD3dRenderState* state, const DevVector<ClientDrawable>& drawables, uint32_t pass) {
   const uint32_t function = state->depth.function;
   uint32_t first = 0;

@@ -3,7 +3,7 @@
 
 #include "driver/d3d/client/client.h"
 
-// Of all faces and levels, without gaps. Whoever may make the resource again has a part in them.
+// Pixels of all faces and levels, without gaps. All who may make the resource again share them.
 struct KeptPixels : DevObject {
   explicit KeptPixels(uint32_t bytes) : bytes(bytes), pixels(static_cast<uint8_t*>(DevAlloc(bytes))) {}
   ~KeptPixels() { DevFree(pixels); }
@@ -38,7 +38,7 @@ uint64_t ClientLevelBytes(const CSurface& surface);
 BOOL ClientMoveLevel(CSurface* surface, uint8_t* pixels, BOOL toPixels);
 
 void ClientBackUpResources(CClient* client);
-// The program may be writing into what it has locked. That lasts until it has come back.
+// The program may still write into what it has locked: keeps that memory until the program calls again.
 void ClientKeepSeenMemory(CClient* client);
 void ClientFreeSeenMemory(CClient* client);
 // FALSE: some couldn't be made. They wait for the next time.

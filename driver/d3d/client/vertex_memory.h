@@ -10,7 +10,7 @@
 class CClientBuffer : public DevObject {
  public:
   explicit CClientBuffer(CClient* client) : client(client) {}
-  // Contexts forget it, and so do the buffers inside of it.
+  // Takes it out of contexts, and out of buffers that lie inside it.
   ~CClientBuffer();
   CClientBuffer(const CClientBuffer&) = delete;
   CClientBuffer& operator=(const CClientBuffer&) = delete;
@@ -24,7 +24,7 @@ class CClientBuffer : public DevObject {
 
   CClient* const client;
   uint32_t kind = 0;           // ClientBufferKind
-  uint32_t choice = 0;         // which of two ranges packets mean
+  uint32_t choice = 0;         // which of the two ranges in packets counts
   uint32_t size = 0;           // whole pages
   uint32_t userAddress = 0;
   uint32_t deviceAddress = 0;  // with the memory's kind in bits 0 and 1; 0: there is none, or no more
@@ -52,7 +52,7 @@ class CClientBuffer : public DevObject {
   }
 };
 
-// What the engine reads of it stays as it was when a draw was sent, whatever is uploaded then.
+// A buffer that can be uploaded at any time: draws that were sent before still read the old contents.
 class CClientStream : public DevObject {
  public:
   explicit CClientStream(CClient* client) : client(client) {}
@@ -79,7 +79,8 @@ class CPrimList : public DevObject {
 
   struct Part { uint32_t kind, first, count; };  // vertices, or indices
   CClientStream stream;  // the vertices, with the indices behind them
-  // Where the vertices lie in place of that. It ends before the list does: null then, and nothing can be drawn.
+  // Where the vertices lie instead, if not there. When the buffer ends before the list, this becomes null, and nothing
+  // can be drawn.
   const CClientBuffer* buffer = nullptr;
   BOOL isInBuffer = FALSE;
   uint32_t stride = 0;
@@ -115,13 +116,13 @@ class CCompletionPage : public DevObject {
   ClientBufferView view_ = {};
   const CClientContext* users_[kSlots] = {};
 };
-// Contexts have no slots from then on.
+// Frees the client's page: its contexts have no slots from then on.
 void ClientFreeCompletionPage(CClient* client);
 
-// Before the memory of a stream or resource goes: buffers in it have none then.
+// Before the memory of a stream or resource goes: buffers that lie in it lose theirs.
 void ClientEndLoans(CClient* client, const void* lender);
 
-// The engine may write there for this client: the driver has given it the address. Bits 0 and 1 name the memory.
+// TRUE: the driver has given this client the memory, and the engine may write there. Bits 0 and 1 name the kind.
 BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes);
 
 // The mode changes: what lies in video memory goes, and the handles stay.

@@ -9,10 +9,10 @@
 struct CWindowRecord : DevObject {
   // What other windows leave of it, in the coordinates of the head. For drawing on the screen itself.
   DevVector<RECTL> seen;
-  // All of it but for the parts of other followed windows: fewer rectangles, for surfaces that those windows share.
+  // What only the other followed windows leave of it, in fewer rectangles. For surfaces that these windows share.
   DevVector<RECTL> own;
   DevVector<RECTL> onDesktop;  // as the graphics engine has told it
-  DevVector<RECTL> arrived;    // pixels that its last change has moved there, maybe over others that are yet to go
+  DevVector<RECTL> arrived;    // where its last move has put pixels, maybe over another window's that still have to go
   RECTL area = {};             // on the head; may hang over its edges
   RECTL drawable = {};         // the same, or from 0 for a window that isn't shown
   RECTL areaOnDesktop = {};
@@ -75,11 +75,11 @@ BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* tar
 // FALSE: there is no memory for all of them.
 BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from);
 BOOL RectsCutOut(DevVector<RECTL>* from, const RECTL& part);
-// Each part is read before another one is written over it.
+// Orders the parts of a move so that each is read before another one is written over it.
 void OrderForMove(DevVector<RECTL>* parts, POINTL distance);
 // What the head's programs have drawn on films for the window moves to where it lies now, or goes.
 void WindowMovePixels(CPdev* pdev, CWindowRecord* window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore);
-// It goes, where these parts of the window were seen.
+// Erases what was drawn there, where these parts of the window were seen.
 void WindowErasePixels(CPdev* pdev, const CWindowRecord* window, const DevVector<RECTL>& parts);
 
 // Windows lie on several boards. Whoever changes their registries, or ends a device, holds this before any device lock.

@@ -1,6 +1,5 @@
-// A pixel program: up to four texture units, and the stages of the combiner, as far as both follow from the operations
-// of texture stages, from a shader, or from what an OpenGL program describes. What depends on the bound textures is
-// added when a draw needs it.
+// A pixel program: up to four texture units and the stages of the combiner. It is made of the operations of texture
+// stages, of a shader, or of an OpenGL program's description. What depends on the bound textures is added by each draw.
 #pragma once
 
 #include "driver/d3d/pixel/shader_parser.h"
@@ -41,10 +40,10 @@ struct PixelTexUnit {
   uint8_t sources[3];  // earlier units, the one that gives a texel first
   uint8_t users;       // a bit for each unit that reads this one
   bool isReadByStages;
-  uint8_t mapped;       // CombinerChannels that a stage does more with than to take or negate them
+  uint8_t mapped;       // CombinerChannels that a stage maps otherwise than by taking or negating them
   bool isSourceSigned;  // whatever the texture is
   bool hasLuminance;
-  bool takesDiffuseAlpha;  // where its texture has none
+  bool takesDiffuseAlpha;  // the vertex's alpha, when the texture has none
   bool hasEye;
   uint8_t eye;  // constant
   bool hasOffsets;  // of its own; else those of the bump stage
@@ -92,7 +91,7 @@ struct CombinerOperand {
   uint8_t reg;
   uint8_t mapping = kMapPlain;
   uint8_t component = 0;  // 0 every its own, 1 blue, 2 green, 3 red, 4 alpha
-  bool isTexel = false;   // as the unit has read it, not what a stage has written there
+  bool isTexel = false;   // the texel itself: no stage has written to the register
 };
 
 enum CombinerChannels : uint8_t { kColourChannels = 1, kAlphaChannel = 2 };
@@ -112,7 +111,7 @@ struct CombinerHalf {
     if (operand == 0 || operation >= 0x4000) return true;
     return operand == 1 ? (operation & 0xA00) != 0 : !(operation & 0x400);
   }
-  // CombinerChannels that it takes from an operand.
+  // Which CombinerChannels it takes from an operand.
   uint32_t Channels(uint32_t operand, bool isAlpha) const {
     const uint32_t component = Component(operand), operation = Operation();
     if (!component && operation == kCombineDot4) return kColourChannels | kAlphaChannel;
@@ -155,9 +154,9 @@ struct PixelCombinerStage {
   uint8_t constants[2][4] = {};  // ConstantPlace of x, y, z, w
 };
 
-// The colours of one stage and the alpha of another. FALSE: their constants don't fit into one.
+// Makes one stage of the colours of one and the alpha of another. FALSE: one stage can't hold their constants.
 BOOL JoinHalves(PixelCombinerStage* stage, const PixelCombinerStage& colour, const PixelCombinerStage& alpha);
-// Each of a shader's stages may need two. A draw adds some for its textures.
+// Each stage of a shader may need two of the combiner's, and a draw adds some for its textures.
 inline constexpr uint32_t kProgramStages = 2 * kPsStages, kMostPixelStages = kProgramStages + 6 * kStages + 2;
 // Computes colours and alpha of different stages together. FALSE: there are still more than the combiner has.
 BOOL MergeStages(PixelCombinerStage* stages, uint32_t* count);
@@ -201,7 +200,7 @@ struct FixedProgramKey {
 BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedProgramKey& all, uint32_t runtime);
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader);
 BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const CombinerProgramDesc& description);
-// After any: gives each unit a pipe that this chip can use for it.
+// The last step for every program: gives each unit a pipe that it can use on this chip.
 void PixelProgramAssign(CPixelProgram* program, uint32_t chipWord);
 
 // ---- Parts of the building ------------------------------------------------------------------------------------------
@@ -223,6 +222,6 @@ struct TextureRegisters {
   uint8_t registers[kPsTextures];
   uint32_t colours, alphas;
 };
-// Null pointers for halves that do nothing. FALSE: their constants don't fit into one stage.
+// A half that does nothing is null. FALSE: one stage can't hold the constants of both.
 BOOL CombinerStageFromNodes(PixelCombinerStage* stage, const PsHalf* colour, const PsHalf* alpha,
                             const TextureRegisters& textures);

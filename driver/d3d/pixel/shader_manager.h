@@ -17,7 +17,7 @@ class CShaderManager : public DevObject {
   CD3dContext* context;  // its shadow gets the words of texture units and combiner stages
 
   DevMap<uint32_t, CPixelProgram*> shaders;  // by handle; owned
-  // For the texture stages' operations: those that were built last.
+  // Programs for the operations of texture stages: the ones that were built last.
   struct Fixed {
     FixedProgramKey stages;
     CPixelProgram program;
@@ -29,7 +29,7 @@ class CShaderManager : public DevObject {
 
   // What the last draw had.
   const CPixelProgram* current = nullptr;
-  bool isLost = true;  // nothing of it counts
+  bool isLost = true;  // none of this is valid
   UnitTexture textures[kStages] = {};
   uint32_t depths = 0;  // a bit for each texture whose depths are compared
   uint8_t depthPipes[kStages] = {};  // of the units that have the depths to compare with, if there are some left
@@ -45,16 +45,16 @@ void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
 // The same from an OpenGL program's description. Without a handle it is what draws without a shader have.
 HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const CombinerProgramDesc& description);
 void ShaderMgrDescribe(CShaderManager* manager, const CombinerProgramDesc& description);
-// Of a described shader, for whenever it is set. Handles that name nothing are fine.
+// Sets a constant of a described shader, which is used whenever the shader is set. Ignores handles that name nothing.
 void ShaderMgrSetStageConstant(CShaderManager* manager, uint32_t handle, uint32_t constant, const float (&values)[4]);
 void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t unit, const float (&matrix)[4]);
-// With older runtimes the constants that a shader brings along only hold until others are set: setting the shader sets
-// them, too. A bit for each that was written.
+// The constants that a shader brings along. With older runtimes, setting the shader sets them, and they hold until
+// others are set. The result has a bit for each.
 uint32_t ShaderMgrGetConstants(CShaderManager* manager, uint32_t handle, Vec4* constants);
 
-// Before a draw. Takes over what the state's dirty words name, which stay as they are; FALSE: nothing can be drawn with
-// this state, and the next call looks at all of it. What the vertex side has to know goes to `summary`, whose change
-// words are added to. Floating point is the caller's.
+// Before a draw: takes over what the state's dirty words name, and leaves these as they are. What the vertex side has
+// to know goes to `summary`. FALSE: nothing can be drawn with this state, and the next call looks at all of it. Under a
+// CFpuGuard.
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary);
 
 // Whether the stages can be drawn at all: 0, D3DERR_WRONGTEXTUREFORMAT or D3DERR_UNSUPPORTEDCOLOROPERATION.

@@ -37,7 +37,7 @@ struct SamplerWord {
   uint32_t isProjected : 1;
   uint32_t : 3;
 
-  // As a word: programs set again and again what is set already.
+  // Compares whole words, to be quick: programs often set what is set already.
   bool operator==(const SamplerWord& other) const { return !__builtin_memcmp(this, &other, sizeof other); }
 };
 static_assert(sizeof(SamplerWord) == 4);

@@ -28,6 +28,6 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
 // such a unit doesn't read textures of this shape.
 BOOL TexUnitEmit(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state, const UnitTexture* textures,
                  uint32_t chipWord, StageRecord* words, StageInputs* inputs);
-// Of these words, those that say how the texture is read: filters, levels, what lies beyond its edges.
+// Only the words that say how the texture is read: filters, levels, what lies beyond its edges.
 void TexUnitSetSampling(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state,
                         const UnitTexture& texture, StageRecord* words);
