@@ -104,7 +104,7 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   if (!Holds(source, data.rSrc)) return false;
   const bool isStretched = RectSizesDiffer(data.rSrc, data.rDest);
   if (HasPlanes(to) && isStretched) return false;
-  // Nobody turns colours into those of films, nor one film's order into another's.
+  // Nothing converts plain colours into a film's, or one format of films into another.
   if (to.formatClass == kFormatYuv && from.id != to.id && !DdBltIsSpecialPair(to, from)) return false;
 
   if (&to != &from && (to.formatClass == kFormatCompressed || from.formatClass == kFormatCompressed) &&

@@ -105,7 +105,7 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 
 // ---- The screen -----------------------------------------------------------------------------------------------------
 
-// Its memory has to stay as long as anybody sees it.
+// Before a surface goes that the screen may show: its memory has to stay until it isn't seen any more.
 void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   const BOOL isLast = FlipControllerShows(HeadFlips(pdev), surface);
   DdFinishFlips(pdev, surface);
@@ -114,8 +114,8 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   DdFinishFlips(pdev, surface);
 }
 
-// The same for who can come back later: a flip has to be shown first. Where the desktop has the surface's own place,
-// there is nothing to wait for.
+// The same for callers that can come back later. TRUE: they have to, until a flip has been shown. Where the desktop has
+// the surface's own place, there is nothing to wait for.
 BOOL HasToBeFlipped(CPdev* pdev, const CSurface* surface) {
   CFlipController* flips = HeadFlips(pdev);
   if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return TRUE;
@@ -364,11 +364,11 @@ DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {
   if (isAny || caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) {
     total = VidMemLocalTotal(layout, pdev->headIndex);
     free = VidMemLocalFree(layout, pdev->headIndex, FALSE);
-    // Nobody else gets what the desktop and the driver itself hold for good.
+    // Without what the desktop and the driver itself hold for good.
     if (isAny || caps & DDSCAPS_LOCALVIDMEM)
       total -= VidMemLocalUsedMatching(layout, pdev, kApplications, 0, TRUE, TRUE);
   }
-  // Of the other boards' heap the runtime knows more.
+  // On other boards the runtime manages this heap itself.
   const bool isNonLocal =
       (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) == DDSCAPS_NONLOCALVIDMEM;
   if ((isAny || isNonLocal) && ChipRevision(pdev->chipWord) >= kHasVirtualMemory) {

@@ -40,7 +40,7 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScree
   CFlipController* flips = HeadFlips(pdev);
   // Until the last flip is done, the screen may still show this surface, and everybody would see how it is drawn.
   if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
-  // The caller's own, where programs have profiles, and once more behind the last of them.
+  // The mode follows the caller's profile. After the last profile has gone, it is set once more.
   const AppProfileAccessor* profiles = pdev->adapter->profileAccessor;
   if (const bool hasProfiles = profiles->store->processes.Size(); hasProfiles | flips->followsProfiles) [[unlikely]] {
     flips->mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(profiles, 0));

@@ -217,7 +217,7 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   if (request.address)
     address = AddressInProcess(pdev, data->lpDDSurface, DdMappedApertureBase(pdev, data->fpProcess), surface, request);
   if (!address) {
-    // It counts all the same, and nobody else will end it.
+    // The failed lock counts as well, and nobody else will end it.
     if (!request.address) data->ddRVal = E_FAIL;
     DdUnlockRequest unlock = {surface};
     operations.OpUnlock->Execute(pdev, &unlock);
@@ -230,14 +230,14 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   else if (!surface->applicationLocks.count) surface->applicationLocks.changed = kNothing;
   ++surface->applicationLocks.count;
   pointer.Stay();
-  // The runtime answers for the rectangle, wherever that leads.
+  // Whether the rectangle lies in the surface, the runtime has checked.
   data->lpSurfData =
       reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(address) + (area ? OffsetOf(surface, *area) : 0));
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
 
-// The runtime has work of its own to do, whatever became of this.
+// Always leaves the rest to the runtime, which has its own part of an unlock to do.
 DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);

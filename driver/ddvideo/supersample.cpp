@@ -97,7 +97,7 @@ BOOL DdCreateDepthSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
 
 namespace {
 
-// Who asks whether the surface is in use means this too.
+// The surface counts as in use as long as its companion is.
 void TakeOverUse(const ScaleTransform& pair) {
   if (pair.current) pair.main->block->lastUse = pair.shadow->block->lastUse;
 }

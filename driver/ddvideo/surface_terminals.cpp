@@ -1,4 +1,4 @@
-// What is left of an operation when all that stand before it have had their say.
+// The last handlers of the operations on surfaces: they carry them out.
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/surface_operations.h"
@@ -14,14 +14,14 @@ CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request) {
   view->height = request->height;
   view->location = source->location;
   view->ownerProcess = source->ownerProcess;
-  // Who has the memory outlives those who look at it.
+  // Shares with the one that owns the memory, and so lives longest.
   if (!VidMemShareAllocation(view, source->parent ? source->parent : source)) {
     delete view;
     return nullptr;
   }
   view->placed = 1;
   const auto space = static_cast<AddressSpace>(view->placementWord & 3);
-  // Of a smaller picture other pixels would lie there.
+  // Laid out with the source's size: with another one, pixels would lie elsewhere.
   SurfaceRequestLayouts(view->layouts, pdev, request->format, space, source->width, source->height, 1, 0, 0, 0, 0);
   SurfaceLayoutsForPlacement(view->layouts, pdev, request->format, view->placementWord);
   return view;

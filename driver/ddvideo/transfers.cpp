@@ -1,4 +1,4 @@
-// What is left of a blit when all that stand before it have had their say.
+// The last handler of blits: it carries them out.
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"

@@ -38,7 +38,7 @@ void Program(CFlipQueue* queue, FlipEntry* entry) {
   entry->status = kFlipDone;
 }
 
-// What comes next takes its place.
+// The address that was flipped to last. Without a flip: the one that the pipes show.
 uint32_t LastAddress(const CFlipQueue* queue) {
   const uint32_t flipped = queue->state->lastAddress;
   if (flipped != kAnyAddress) return flipped;

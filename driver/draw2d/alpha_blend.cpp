@@ -1,4 +1,4 @@
-// Pictures that shine through.
+// Translucent pictures.
 #include <algorithm>
 
 #include "driver/core/entries.h"
@@ -18,7 +18,7 @@ constexpr uint32_t kPixelCode = 50;  // 8:8:8:8
 struct BlendWords {
   uint32_t mode, factor, constant;
 };
-// In ten bits. Colours with an alpha of their own have it in them already.
+// With ten bits each. Pictures with an alpha channel come with their colours multiplied by it.
 BlendWords WordsOf(const BLENDFUNCTION& how) {
   constexpr uint32_t kByConstant = 0x65, kByAlpha = 0xE3, kWhole = 0x3FF03FF;
   const uint32_t alpha = how.SourceConstantAlpha * 1023u / 255, pair = alpha << 16 | alpha;
@@ -54,7 +54,7 @@ BOOL BlendTexture(SURFOBJ* psoDest, CDevSurface* source, CLIPOBJ* pco, const REC
   RECTL visible;
   if (!ClipRectTrivial(pco, psoDest, to, &visible)) return TRUE;
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if ((target->flags | source->flags) & (kDevEvicted | kDevOversize)) return FALSE;
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return TRUE;
@@ -102,7 +102,7 @@ __attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSr
   // Nobody may take the memory between the steps, or the picture that they read.
   CDevLockGuard lock(pdev);
   if (!pdev->enabled || target->flags & (kDevEvicted | kDevOversize)) return FALSE;
-  // Only what is seen. Single pixels cover everything.
+  // The part of the source that is seen. A single pixel covers the whole target.
   RECTL seen = from;
   if (!IsPixel(from)) {
     if (!ClipRectTrivial(pco, psoDest, to, &seen)) return *result = TRUE;

@@ -27,7 +27,7 @@ template <class Announce, class Draw>
                                            Draw draw) {
   CPdev* pdev = surface->pdev;
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if (surface->flags & (kDevEvicted | kDevOversize)) [[unlikely]] return FALSE;
   if (mix == kMixClear && (surface->flags & kDevZero)) return TRUE;
   if (operation.HasDuties()) [[unlikely]] {

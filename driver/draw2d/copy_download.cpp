@@ -11,7 +11,7 @@
 
 namespace {
 
-// Null: the device has none, or in pages that only the engine sees.
+// Null: the device has no such ring, or the CPU doesn't see its pages.
 CWorkBuffer2d* DownloadRing(const CPdev* pdev, uint32_t number) {
   CWorkBuffer2d* ring = pdev->draw2d->workImages[2 + number % 2]->buffer;
   return ring->block && (ring->cpuAddress || ring->view) ? ring : nullptr;

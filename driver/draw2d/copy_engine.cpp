@@ -106,7 +106,7 @@ ULONG PartsOrder(const Copy& copy, const CDevSurface* target, const CDevSurface*
   return fromLeft ? CD_LEFTDOWN : CD_RIGHTDOWN;
 }
 
-// The CPU's copy of a small surface gets the same, and stays true.
+// Makes the same copy in the CPU's copy of a small surface, which so stays valid.
 void DevSurfaceEngineBlt(const Copy& copy, CDevSurface* target, SURFOBJ* from) {
   RECTL rect = *copy.rect;
   POINTL start = *copy.start;
@@ -185,7 +185,7 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
   const uint32_t flags = (target ? target->flags : 0) | (source ? source->flags : 0);
   if (flags & (kDevEvicted | kDevOversize)) [[unlikely]] {
     if (flags & kDevOversize) return Outcome::NotTaken;
-    // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+    // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
     TakeEvicted(&target, &to);
     TakeEvicted(&source, &from);
     if (!to || !from) return Outcome::NotTaken;

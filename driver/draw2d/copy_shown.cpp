@@ -6,7 +6,7 @@
 
 namespace {
 
-// The picture's own pixels have to come out as a copy of the desktop's would.
+// TRUE: a copy within the picture gives the same pixels there as one within the desktop that is then brought over.
 bool CanCopyPicture(const C2dRenderContext& context, const CDevSurface* surface, const RECTL& to, const RECTL& from,
                     const CopyState& state) {
   constexpr uint32_t kOtherColours = kTransformDeep | kTransformGrey;

@@ -239,7 +239,7 @@ BOOL Upload3dCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL&
   CopyKernel* const others = bytes == 3 ? UploadTranslate : UploadCopy;
   if (state.isTransparent || state.swapsRedBlue) return others(psoDst, psoSrc, pxlo, to, from, state);
   const uint8_t* first = PixelAt(psoSrc, from, 8 * bytes);
-  // What only some clients keep beside the colours has to arrive, too.
+  // The fourth byte has to be 0: some clients keep something there, and greys would lose it.
   const auto isGrey = [&](const uint8_t* pixel) {
     return pixel[0] == pixel[1] && pixel[1] == pixel[2] && (bytes == 3 || pixel[3] == 0);
   };

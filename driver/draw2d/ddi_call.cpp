@@ -55,7 +55,7 @@ BOOL DdiCallExecute(const CDdiCall& call) {
   CDevSurface *target = DevSurfaceOf(to), *source = DevSurfaceOf(from);
   if (!target && !source) return call.Draw(to, from);
 
-  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   CPdev* pdev = (source ? source : target)->pdev;
   const RECTL rect = call.prclTrg ? InOrder(*call.prclTrg) : RECTL{}, *drawn = call.prclTrg ? &rect : nullptr;
   C2dOperation operation(pdev, call.withBracket);

@@ -236,7 +236,7 @@ BOOL CDevBitmapPool::EvictAll() {
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
 
-// A client that asked for it gets the picture. The graphics engine needn't clear that first.
+// Clients that have asked for this draw on the picture itself. It counts as cleared, so that nobody clears it.
 static HBITMAP PictureFor(CPdev* pdev, SIZEL size) {
   CDevLockGuard lock(pdev);
   CDevSurface* picture = &pdev->draw2d->displayed;
@@ -251,7 +251,7 @@ HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) 
     if (HBITMAP picture = PictureFor(pdev, sizl)) return picture;
   CDevBitmap* bitmap;
   {
-    // Until the end of the clear: it would reach whoever drives the new bitmap out.
+    // Held until the bitmap is cleared: were it evicted before that, the clear would hit the next owner's memory.
     CDevLockGuard lock(pdev);
     CDevBitmapPool& pool = pdev->draw2d->bitmaps;
     if (iFormat != pdev->bitmapFormat || pdev->displayHead->isFlipping || !IsWorthwhile(pdev, sizl) ||

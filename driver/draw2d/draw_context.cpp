@@ -112,7 +112,7 @@ void CopyBack(CPdev* pdev, const RECTL& changed) {
            context.flags & kTransformDoubled ? WidenToDoubled(changed) : changed);
 }
 
-// Both outputs get everything in one of their blanks. FALSE: not now.
+// With a second output, changes are collected until the miniport asks for them, in a blank. FALSE: not now.
 BOOL TakeMirrored(CPdev* pdev, RECTL* changed) {
   C2dRenderContext& context = pdev->transform;
   if (context.mirrorBoundsValid) RectUnion(&context.mirrorBounds, *changed);
@@ -207,7 +207,7 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
   CDevSurface *drawing = context.drawingSurface, *displayed = context.displayedSurface;
   RECTL changed = context.updateRect;
   CLIPOBJ* clip = context.updateClip;
-  // The copy may need memory, and whoever leaves it ends an operation of his own.
+  // Cleared first: the copy may need memory, and who is evicted for it ends an operation, too.
   context.updateValid = FALSE;
   context.updateClip = nullptr;
   if (!pdev->enabled || !drawing->block || !displayed->block) return;
@@ -270,7 +270,7 @@ CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_
     return;
   hasRegions_ = pdev->headLuts && pdev->headLuts->valid;
   isDeep_ = displayed->formatCode == kDeepCode && target->formatCode != kDeepCode;
-  // Only whole colours are the same after a conversion.
+  // Colours that are mixed with what is there can't be converted before.
   if (mix != kMixCopy && (hasRegions_ || isDeep_ || context.flags & kTransformGrey)) return;
   hasWindow_ = (displayed->flags | target->flags) & kDevOversize;
   if (hasWindow_ && !DrawContextSetWindow(&context, target->window)) return;

@@ -80,7 +80,7 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
   const bool isWhole = IsVisible(pco, psoDest, bounds);
   if (!isWhole && !ClipRectTrivial(pco, psoDest, bounds, &visible)) return TRUE;
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if (target->flags & (kDevEvicted | kDevOversize)) return FALSE;
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return TRUE;

@@ -172,7 +172,7 @@ BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, const Ink&
   if (!isVisible && !ClipRectTrivial(clip, target, bounds, &visible)) return TRUE;
 
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if (surface->flags & (kDevEvicted | kDevOversize)) return FALSE;
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return TRUE;

@@ -69,7 +69,7 @@ BOOL WorkRingReserve(CWorkBuffer2d* buffer, uint32_t bytes) {
     CWorkBuffer2d::Reservation* turn = buffer->records[buffer->page];
     turn[buffer->used] = {buffer->size, 0};
     buffer->passed = 0;
-    // Nobody knows any longer who was behind a turn that was cut short: all have to be done.
+    // A turn that runs out of records ends early: all of them have to be done before the ring begins anew.
     if (isFull)
       for (; buffer->passed < buffer->used; ++buffer->passed)
         if (turn[buffer->passed].fence) buffer->retireFence = turn[buffer->passed].fence;

@@ -543,8 +543,8 @@ void DrawAgain(CSurface* destination, CSurface* source, CBlitTools* tools) {
   FinishBlit(destination, &tools->textures, !(tools->last.blit.flags & Blt3dDesc::NoFence));
 }
 
-// Nothing keeps the texels that are still to be read from the pixels that are drawn. Only where each pixel becomes
-// another colour in its place there is no order to keep.
+// TRUE: the blit might draw over texels that it still has to read. Where each pixel only becomes another colour in its
+// place, that can't happen.
 bool OverwritesItself(const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
   if (destination->block != source->block || blit.flags & Blt3dDesc::OwnTextures) return false;
   const bool isInPlace = RectEqual(blit.source, blit.destination) && !(blit.rotation & 3) && !blit.flips;

@@ -95,7 +95,7 @@ RECTL FrameOf(const CDxvaDecoder* decoder) {
   return {0, 0, static_cast<LONG>(decoder->geometry.width), decoder->geometry.FrameEnd()};
 }
 
-// An application that cares tells pictures apart by a square that changes with each of them.
+// With the setting "DxVaSupportIndicator", a square on the desktop changes with each picture that the board decodes.
 void DxvaStampIndicator(CDxvaDecoder* decoder) {
   if (!decoder->showsIndicator) return;
   const uint32_t value = decoder->indicator++;

@@ -208,7 +208,7 @@ BOOL FlipToNext(CVideoMirrorOutput* output) {
 }  // namespace
 
 void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
-  // With its pipe set anew it may not have been interrupted before.
+  // An output whose pipe was set anew comes back without having been interrupted.
   if (on && (output->isInterrupted || output->started)) {
     const uint32_t last = (output->next ? output->next : output->count) - 1;
     Begin(output);

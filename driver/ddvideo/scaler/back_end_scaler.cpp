@@ -22,7 +22,7 @@
 
 namespace {
 
-// Blits of the output's device draw with these for a while. What the others have prepared stays.
+// While this lives, blits of the output's device use the scaler's tools. The device's own stay as they were prepared.
 class CToolsInUse {
  public:
   CToolsInUse(CPdev* pdev, CBlitTools* tools) : place_(&pdev->ddSurfaces->blits), others_(*place_) { *place_ = tools; }

@@ -82,7 +82,7 @@ void PointerEnable(CPdev* pdev, BOOL on) {
     state->PointerStateReset();
     if (state->mayDraw) state->drawn.SetResident(TRUE);
   } else {
-    // The desktop goes with what is drawn on it.
+    // The desktop's memory goes, and the drawn pointer with it.
     state->drawn.hidden = TRUE;
     state->PointerSelectNull();
     state->drawn.SetResident(FALSE);

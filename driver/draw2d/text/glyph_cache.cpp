@@ -105,7 +105,7 @@ POINTL TurnedOrigin(POINTL origin, LONG width, LONG height, uint32_t turn) {
   return turn & kTransformDoubled ? POINTL{2 * turned.x, 2 * turned.y} : turned;
 }
 
-// Only what was emptied may still be read by the engine.
+// The engine may still read letters that lay there before the cache was emptied: waits for that.
 uint8_t* GlyphCachePrepareWrite(CGlyphCache* cache) {
   if (cache->block->lastUse) {
     GpuResourceWaitFence(cache);
@@ -159,7 +159,7 @@ BOOL GlyphLoadGray(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& gly
   return TRUE;
 }
 
-// The one that lets go last takes the letters along.
+// Deletes the letters with their last user.
 void Release(CFontGlyphSet* set) {
   if (__atomic_sub_fetch(&set->references, 1, __ATOMIC_ACQ_REL)) return;
   if (!set->cache) {

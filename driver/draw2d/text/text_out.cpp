@@ -51,7 +51,7 @@ inline uint32_t* PutLetter(uint32_t* to, const GlyphRecord* record, LONG x, LONG
 
 constexpr uint32_t kHead = 4, kMost = 4096;  // in any part of the ring there is room for so many letters behind a head
 
-// Ends a run that began with room for its head. One without letters never was.
+// Writes the head of a run into the room that was left for it. A run without letters is taken back.
 inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uint32_t* end, uint32_t count) {
   if (!count) end = run;
   else
@@ -256,7 +256,7 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
   CPdev* pdev = surface->pdev;
   RECTL touched;  // the operation reads it when it ends
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
+  // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if (surface->flags & (kDevEvicted | kDevOversize)) [[unlikely]] return false;
   if (operation.IsFollowed()) [[unlikely]] {
     touched = TouchedBy(string->rclBkGround, ground);
