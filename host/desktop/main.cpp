@@ -72,11 +72,11 @@ struct Machine {
   host::Miniport& miniport;
   const std::string folder;  // for the pictures
 
-  // Tells of a picture and saves it. True when all is well.
-  bool Save(const std::string& what, bool isRight, const char* verdict, const host::Picture& picture,
+  // Says whether a picture is right, in these words, and saves it. True when all is well.
+  bool Save(const std::string& what, bool isRight, const char* right, const char* wrong, const host::Picture& picture,
             const std::string& name) const {
     const bool isSaved = host::SavePng(picture, folder + name);
-    std::printf("%s%s, %s: %s\n", isRight ? "" : "WRONG: ", what.c_str(), verdict,
+    std::printf("%s%s, %s: %s\n", isRight ? "" : "WRONG: ", what.c_str(), isRight ? right : wrong,
                 isSaved ? (folder + name).c_str() : "can't be saved");
     return isRight && isSaved;
   }
@@ -92,9 +92,26 @@ std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, P
   return expected;
 }
 
-// With all colours, for applications, too.
+// A desktop with all colours and a picture on it, for applications, too.
 bool Start(host::Display& display, uint32_t width, uint32_t height) {
-  return display.EnablePdev(host::Mode(width, height, 32)) && display.EnableSurface() && display.EnableDirectDraw();
+  if (!display.EnablePdev(host::Mode(width, height, 32)) || !display.EnableSurface() || !display.EnableDirectDraw())
+    return false;
+  DrawScene(display, *display.Surface());
+  return true;
+}
+
+// An application shows some frames. `look` gets the number of each, and ends it all when it answers false. `missing` is
+// printed when the application can't start.
+constexpr uint32_t kFramesBehindDesktop = 3;  // after so many, nothing is left of the desktop
+template <class Application, class Look = bool (*)(uint32_t)>
+bool Show(Application& application, uint32_t frames, const char* missing, Look look = [](uint32_t) { return true; }) {
+  if (!application.Start()) {
+    std::printf("%s\n", missing);
+    return false;
+  }
+  for (uint32_t i = 0; i < frames; ++i)
+    if (!application.Play() || !look(i)) return false;
+  return true;
 }
 
 // Blends and gradients may differ by one step of a channel of eight bits, smoothed text by three, and where it is dark
@@ -115,8 +132,8 @@ bool CheckOutput(const Machine& machine, uint32_t output, host::Bitmap& expected
   for (LONG y = 0; isSame && y < LONG(picture.height); ++y)
     for (LONG x = 0; isSame && x < width; ++x)
       isSame = IsLike(picture.At(x, y), colours.DeepOf(expected.Pixel(left + x, y)));
-  return machine.Save("output " + std::to_string(output), isSame, isSame ? "as it was drawn" : "shows something else",
-                      picture, name);
+  return machine.Save("output " + std::to_string(output), isSame, "as it was drawn", "shows something else", picture,
+                      name);
 }
 
 // As the board's control panel does it: it switches the desktop over two outputs on, and sets the mode that the driver
@@ -213,10 +230,8 @@ bool RunHeads(const Machine& machine) {
   Cinema cinema(*displays[0]);
   if (cinema.Play(25)) {
     const host::Picture picture = machine.board.Look(0);
-    const bool isIn = cinema.IsIn(picture);
-    isRight &=
-        machine.Save("25 frames of a film over the desktop", isIn,
-                     isIn ? "the last one as it was drawn" : "the last one with other colours", picture, "film.png");
+    isRight &= machine.Save("25 frames of a film over the desktop", cinema.IsIn(picture),
+                            "the last one as it was drawn", "the last one with other colours", picture, "film.png");
   } else {
     std::printf("no film over the desktop: the driver has no overlay\n");
   }
@@ -227,7 +242,6 @@ bool RunHeads(const Machine& machine) {
 bool RunMirror(const Machine& machine) {
   host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
-  DrawScene(display, *display.Surface());
   Film film(display);
   const bool isAccepted = host::ControlPanel(machine.driver, display).ShowFilms(film.Process(), Film::Aspect());
   host::Picture picture;
@@ -236,9 +250,8 @@ bool RunMirror(const Machine& machine) {
   });
   if (!isAccepted || !film.Play(50)) return false;
   machine.board.OnFrame({});
-  const bool isShown = picture.width && picture.height;
-  return machine.Save("a film on the second output", isShown, isShown ? "shown" : "nothing is shown", picture,
-                      "mirror.png");
+  return machine.Save("a film on the second output", picture.width && picture.height, "shown", "nothing is shown",
+                      picture, "mirror.png");
 }
 
 // Every blank has to show a whole frame: the last one, or the one before.
@@ -262,23 +275,19 @@ bool RunBlocks(const Machine& machine) {
   static constexpr SIZEL kSize = {800, 600};
   host::Display first(machine.driver, machine.miniport.Device(0)), display(machine.driver, machine.miniport.Device(1));
   if (!Start(first, kSize.cx, kSize.cy) || !Start(display, kSize.cx, kSize.cy)) return false;
-  DrawScene(first, *first.Surface());
   Blocks blocks(display);
-  if (!blocks.Start()) {
-    std::printf("no blocks: the driver gives no context\n");
-    return false;
-  }
   uint32_t shown = 0, last = 0;
-  for (uint32_t i = 0; i < kFrames; ++i) {
-    if (!blocks.Play()) return false;
-    if (i < 3) continue;  // the desktop may still be there
+  const auto look = [&](uint32_t frame) {
+    if (frame < kFramesBehindDesktop) return true;
     if (!ShowsFrame(machine.board, kSize, blocks.Frame(), &shown) || shown < last) {
       std::printf("after frame %u of the blocks the second head shows something else\n", blocks.Frame());
       return false;
     }
     last = shown;
-  }
-  return machine.Save(std::to_string(kFrames) + " frames of blocks by Direct3D", true, "each shown whole",
+    return true;
+  };
+  return Show(blocks, kFrames, "no blocks: the driver gives no context", look) &&
+         machine.Save(std::to_string(kFrames) + " frames of blocks by Direct3D", true, "each shown whole", "",
                       machine.board.Look(1), "blocks.png");
 }
 
@@ -288,36 +297,26 @@ bool RunBody(const Machine& machine) {
   host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   Body body(display);
-  if (!body.Start()) {
-    std::printf("no body: the driver gives no context\n");
-    return false;
-  }
   uint32_t most = 0;
-  for (uint32_t i = 0; i < kFrames; ++i) {
-    if (!body.Play()) return false;
-    most = std::max(most, Body::Differences(machine.board.Look(0)));
-  }
-  const bool isLike = most < 1024 * 768 / 1000;
-  return machine.Save(std::to_string(kFrames) + " frames of a body in fog, by fixed functions and by shaders", isLike,
-                      isLike ? "both alike" : "they differ", machine.board.Look(0), "body.png");
+  const auto compare = [&](uint32_t frame) {
+    if (frame >= kFramesBehindDesktop) most = std::max(most, Body::Differences(machine.board.Look(0)));
+    return true;
+  };
+  return Show(body, kFrames, "no body: the driver gives no context", compare) &&
+         machine.Save(std::to_string(kFrames) + " frames of a body in fog, by fixed functions and by shaders",
+                      most < 1024 * 768 / 1000, "both alike", "they differ", machine.board.Look(0), "body.png");
 }
 
 bool RunMovie(const Machine& machine) {
   constexpr uint32_t kFrames = 30;
   host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
-  DrawScene(display, *display.Surface());
   Movie movie(display);
-  if (!movie.Start()) {
-    std::printf("no movie: the driver gives no decoder\n");
-    return false;
-  }
-  for (uint32_t i = 0; i < kFrames; ++i)
-    if (!movie.Play()) return false;
+  if (!Show(movie, kFrames, "no movie: the driver gives no decoder")) return false;
   const host::Picture picture = machine.board.Look(0);
   const bool isRight = movie.Differences(picture) < 352 * 240 / 50;  // colours run into each other at edges
   return machine.Save(std::to_string(kFrames) + " frames of a film that the board decodes, with a subtitle", isRight,
-                      isRight ? "the last one is right" : "the last one differs", picture, "movie.png");
+                      "the last one is right", "the last one differs", picture, "movie.png");
 }
 
 // The second head shows what comes in by the video port.
@@ -325,19 +324,15 @@ bool RunCamera(const Machine& machine) {
   constexpr uint32_t kFields = 60;
   machine.miniport.SetOption("DirectX.VPEEnable", 1);
   host::Display first(machine.driver, machine.miniport.Device(0)), display(machine.driver, machine.miniport.Device(1));
-  for (host::Display* each : {&first, &display}) {
-    if (!Start(*each, 800, 600)) return false;
-    DrawScene(*each, *each->Surface());
-  }
+  if (!Start(first, 800, 600) || !Start(display, 800, 600)) return false;
   Camera camera(machine.board, display);
   if (!camera.Play(kFields)) {
     std::printf("no camera: the driver has no video port\n");
     return false;
   }
   const host::Picture picture = machine.board.Look(1);
-  const bool isRight = camera.IsIn(picture);
-  return machine.Save(std::to_string(kFields) + " fields of a camera on the second head", isRight,
-                      isRight ? "the last one is right" : "the last one differs", picture, "camera.png");
+  return machine.Save(std::to_string(kFields) + " fields of a camera on the second head", camera.IsIn(picture),
+                      "the last one is right", "the last one differs", picture, "camera.png");
 }
 
 // An OpenGL program among the windows of a desktop.
@@ -345,21 +340,14 @@ bool RunKnot(const Machine& machine) {
   constexpr uint32_t kFrames = 30;
   host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
-  DrawScene(display, *display.Surface());
   const auto desktop = host::Read(*display.Surface());
   Knot knot(machine.driver, display);
-  if (!knot.Start()) {
-    std::printf("no knot: the driver gives no context\n");
-    return false;
-  }
-  for (uint32_t i = 0; i < kFrames; ++i)
-    if (!knot.Play()) return false;
+  if (!Show(knot, kFrames, "no knot: the driver gives no context")) return false;
   machine.board.Run();
   machine.board.Blank(0);
   const host::Picture picture = machine.board.Look(0);
-  const bool isIn = knot.IsIn(*desktop, picture);
-  return machine.Save(std::to_string(kFrames) + " frames of a knot by OpenGL", isIn,
-                      isIn ? "in its window" : "not just in its window", picture, "knot.png");
+  return machine.Save(std::to_string(kFrames) + " frames of a knot by OpenGL", knot.IsIn(*desktop, picture),
+                      "in its window", "not just in its window", picture, "knot.png");
 }
 
 // What the board's control panel sees, and what it changes.
@@ -388,11 +376,11 @@ bool RunPanel(const Machine& machine) {
     return machine.board.Look(0);
   };
   const host::Picture before = look();
-  bool isRight = machine.Save("a desktop before its control panel changes it", true, "plain", before, "panel.png");
+  bool isRight = machine.Save("a desktop before its control panel changes it", true, "plain", "", before, "panel.png");
   const auto check = [&](const char* what, bool isAccepted, const char* name) {
     const host::Picture picture = look();
-    const bool isNew = isAccepted && picture.pixels != before.pixels;
-    isRight &= machine.Save(what, isNew, isNew ? "the output shows it" : "nothing has changed", picture, name);
+    isRight &= machine.Save(what, isAccepted && picture.pixels != before.pixels, "the output shows it",
+                            "nothing has changed", picture, name);
   };
   const auto ramps = [](double exponent) {
     host::ControlPanel::FineRamps made;

@@ -10,7 +10,8 @@ namespace {
 constexpr uint32_t kColumn = 20, kSide = kPointerSize;
 constexpr uint32_t kMonoCode = 5, kColourCode = 4;  // format codes
 
-// Two ways to turn a row round. It has up to 64 pixels, and the leftmost is the lowest bit.
+// Rows of up to 64 pixels, to and fro: bitmaps begin each byte with its highest bit, here the leftmost pixel is the
+// lowest.
 uint64_t ReverseBytes(uint64_t bits) {
   bits = (bits >> 4 & 0x0F0F0F0F0F0F0F0F) | (bits & 0x0F0F0F0F0F0F0F0F) << 4;
   bits = (bits >> 2 & 0x3333333333333333) | (bits & 0x3333333333333333) << 2;
