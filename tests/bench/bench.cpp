@@ -123,6 +123,16 @@ struct RewoundRing {
   uint32_t* start;
 };
 
+// The miniport's part of a flip, which is shown at once.
+[[gnu::noinline]] void FinishFlips(MiniportShared* shared, uint32_t queueIndex) {
+  FlipQueueState& queue = shared->flipQueues[queueIndex];
+  shared->flipRequests[0].flags = kFenceRequestFree;
+  shared->fenceRequests.count = shared->pendingNotifications = 0;
+  queue.count = 0;
+  queue.readIndex = queue.writeIndex;
+  for (auto& entry : queue.entries) entry.status = kFlipDone;
+}
+
 CSurface* CreateSurface(CPdev* pdev, uint32_t column, uint32_t width, uint32_t height) {
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
@@ -242,8 +252,7 @@ struct Stroke {
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
 };
 
-// Flips to the desktop's own surface again and again, behind drawing that never ends. The miniport's part is played
-// here.
+// Flips to the desktop's own surface again and again, behind drawing that never ends.
 struct Flip {
   static void Do() {
     static Flip flip;
@@ -252,27 +261,19 @@ struct Flip {
       const CDevLockGuard lock(flip.pdev);
       FlipControllerRequest(HeadFlips(flip.pdev), {nullptr, flip.pdev->primaryPlacement});
     }
-    flip.Finish();
+    FinishFlips(flip.shared, 0);
   }
   static void Services() {
     static Flip flip;
     EngGetCurrentThreadId();
     for (int i = 0; i < 3; ++i) flip.shared->increment(&flip.unused);
-    flip.Finish();
+    FinishFlips(flip.shared, 0);
     KernelStoreRegister(Desktop<32>::Get().board.Registers() + kMmioRingEnd, flip.ring->RingEnd());
   }
 
  private:
-  [[gnu::noinline]] void Finish() {
-    shared->flipRequests[0].flags = kFenceRequestFree;
-    shared->fenceRequests.count = shared->pendingNotifications = 0;
-    queue->count = 0;
-    queue->readIndex = queue->writeIndex;
-  }
-
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
   MiniportShared* shared = pdev->shared;
-  FlipQueueState* queue = &shared->flipQueues[0];
   RewoundRing ring{Desktop<32>::Get().display};
   uint32_t unused = 0;
 };
@@ -459,7 +460,7 @@ struct State3d {
 
 // Calls of an application with two surfaces.
 struct Application {
-  // To the other buffer of the screen. The miniport's part is played here.
+  // To the other buffer of the screen.
   static void Flip() {
     Application& own = Get();
     own.ring.Rewind();
@@ -467,7 +468,7 @@ struct Application {
                         nullptr};
     DdFlip(&flip);
     if (flip.ddRVal != DD_OK) abort();
-    own.Finish();
+    FinishFlips(own.pdev->shared, 0);
   }
   static void FlipServices() {
     Application& own = Get();
@@ -475,7 +476,7 @@ struct Application {
     EngGetCurrentThreadId();
     KernelLoadRegister(own.pdev->adapter->registers + PipeControl(0));
     KernelStoreRegister(own.end, own.ring->RingEnd());
-    own.Finish();
+    FinishFlips(own.pdev->shared, 0);
   }
   static uint32_t* Start() { return Get().ring.start; }  // in the ring, of every call
   // Packets in the ring, and the frames that they refer to.
@@ -506,14 +507,6 @@ struct Application {
     own.blit.dwFlags = flags;
     if (DdBlt(&own.blit) != DDHAL_DRIVER_HANDLED) abort();
   }
-  [[gnu::noinline]] void Finish() {
-    FlipQueueState& queue = pdev->shared->flipQueues[0];
-    pdev->shared->flipRequests[0].flags = kFenceRequestFree;
-    pdev->shared->fenceRequests.count = pdev->shared->pendingNotifications = 0;
-    queue.count = 0;
-    queue.readIndex = queue.writeIndex;
-    for (auto& entry : queue.entries) entry.status = kFlipDone;
-  }
   Application() {
     directDraw.dhpdev = HandleOf(pdev);
     for (OwnSurface& surface : surfaces) {
@@ -540,7 +533,7 @@ struct Application {
   uint32_t unused = 0;
 };
 
-// A film over the desktop. The miniport's part is played here.
+// A film over the desktop.
 struct Overlay {
   static void Update() {
     Overlay& own = Get();
@@ -562,7 +555,7 @@ struct Overlay {
         nullptr};
     DdFlip(&flip);
     if (flip.ddRVal != DD_OK) abort();
-    own.Finish();
+    FinishFlips(own.pdev->shared, kFlipQueueOverlays);
   }
   static void Lock() { EngGetCurrentThreadId(); }
   static void Services() {
@@ -585,7 +578,7 @@ struct Overlay {
     for (uint32_t i = 0; i < 2; ++i) own.pdev->shared->increment(&own.unused);
     for (uint32_t i = 0; i < 2; ++i) KernelLoadRegister(own.pdev->adapter->registers + PipeControl(2));
     for (uint32_t i = 0; i < 2; ++i) KernelStoreRegister(own.ring->endRegister, own.ring->RingEnd());
-    own.Finish();
+    FinishFlips(own.pdev->shared, kFlipQueueOverlays);
   }
 
  private:
@@ -596,14 +589,6 @@ struct Overlay {
   void Rewind() {
     ring.Rewind();
     buffer->write = buffer->lastSubmitted = frames;
-  }
-  [[gnu::noinline]] void Finish() {
-    FlipQueueState& queue = pdev->shared->flipQueues[kFlipQueueOverlays];
-    pdev->shared->flipRequests[0].flags = kFenceRequestFree;
-    pdev->shared->fenceRequests.count = pdev->shared->pendingNotifications = 0;
-    queue.count = 0;
-    queue.readIndex = queue.writeIndex;
-    for (auto& entry : queue.entries) entry.status = kFlipDone;
   }
   Overlay() {
     directDraw.dhpdev = HandleOf(pdev);
