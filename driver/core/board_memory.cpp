@@ -4,7 +4,6 @@
 #include "driver/core/chip_revision.h"
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
-#include "platform/board.h"
 #include "platform/sizes.h"
 
 namespace {

@@ -11,7 +11,6 @@
 #include "driver/memory/heap.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/surface.h"
-#include "platform/board.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 #include "driver/core/settings.h"
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/software_vertices.h"
-#include "driver/ring/indirect_buffer.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/register_shadow.h"
 

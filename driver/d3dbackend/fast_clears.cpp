@@ -5,7 +5,6 @@
 #include "driver/core/settings.h"
 #include "driver/d3dbackend/engine_codes.h"
 #include "driver/d3dbackend/fragment_buffer.h"
-#include "driver/d3dbackend/target_binding.h"
 #include "driver/memory/heap.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/state/engine_state.h"

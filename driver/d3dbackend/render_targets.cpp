@@ -1,6 +1,5 @@
 #include "driver/d3dbackend/render_targets.h"
 
-#include "driver/d3dbackend/fast_clears.h"
 #include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
 #include "driver/memory/heap.h"

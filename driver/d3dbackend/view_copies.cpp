@@ -1,5 +1,4 @@
 // Copies that the commands of Direct3D programs ask for.
-#include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/d3dbackend/surface_view.h"
 #include "driver/surface/textures.h"

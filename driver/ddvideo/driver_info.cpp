@@ -6,7 +6,6 @@
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
-#include "platform/board.h"
 
 namespace {
 

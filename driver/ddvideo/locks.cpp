@@ -12,7 +12,6 @@
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
-#include "driver/draw2d/draw_users.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"

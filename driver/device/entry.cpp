@@ -1,7 +1,6 @@
 #include "driver/core/entries.h"
 
 #include "driver/core/device_lock.h"
-#include "driver/core/formats.h"
 #include "driver/core/memory.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/contexts.h"

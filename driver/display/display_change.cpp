@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "driver/core/requests.h"
 #include "driver/display/display_head.h"
 
 namespace {

@@ -1,6 +1,5 @@
 #include "driver/draw2d/engine_channels.h"
 
-#include "driver/core/device_lock.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/realized_brush.h"
 #include "driver/draw2d/work_buffer.h"

@@ -3,10 +3,8 @@
 
 #include "driver/core/requests.h"
 #include "driver/display/configs/config_manager.h"
-#include "driver/display/configs/output_timings.h"
 #include "driver/display/display_change.h"
 #include "driver/display/head_queries.h"
-#include "driver/display/head_table.h"
 #include "driver/display/mode_set.h"
 #include "driver/escape/display_features.h"
 #include "driver/escape/mirror_requests.h"

@@ -2,7 +2,6 @@
 #include "driver/core/requests.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
-#include "driver/display/head_queries.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/escape/timing_requests.h"
 

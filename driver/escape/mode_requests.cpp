@@ -1,5 +1,4 @@
 // Display tools try modes, and move the visible part of an enlarged desktop.
-#include "driver/core/requests.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/pan_viewport.h"

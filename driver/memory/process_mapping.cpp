@@ -1,6 +1,5 @@
 #include "driver/memory/process_mapping.h"
 
-#include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/requests.h"
 #include "driver/memory/vidmem_layout.h"

@@ -1,7 +1,5 @@
 #include "host/engine/film_device.h"
 
-#include "host/engine/inside.h"
-
 namespace host {
 
 FilmDevice::FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, const void* data, DWORD bytes)

@@ -4,7 +4,6 @@
 
 #include "driver/core/pdev.h"
 #include "driver/ring/command_buffer.h"
-#include "driver/ring/indirect_buffer.h"
 
 namespace bench {
 

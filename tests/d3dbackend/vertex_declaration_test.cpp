@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "host/engine/engine.h"
 #include "tests/random.h"
 
 namespace {

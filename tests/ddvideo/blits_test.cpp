@@ -2,7 +2,6 @@
 #include <climits>
 #include <functional>
 
-#include "driver/core/device_lock.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "tests/ddvideo/application_surfaces.h"

@@ -2,7 +2,6 @@
 #include <random>
 #include <thread>
 
-#include "driver/ddvideo/aggregate.h"
 #include "tests/ddvideo/foretold_film.h"
 #include "tests/random.h"
 #include "tests/session/artist.h"

@@ -4,7 +4,6 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/profiles.h"
 #include "driver/ddvideo/aggregate.h"
-#include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/configs/config_manager.h"

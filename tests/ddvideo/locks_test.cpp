@@ -1,5 +1,4 @@
 // Applications write into their surfaces by themselves.
-#include "driver/ddvideo/locks.h"
 
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"

@@ -7,7 +7,6 @@
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/ring/command_buffer.h"
-#include "driver/ring/indirect_buffer.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "platform/kernel.h"

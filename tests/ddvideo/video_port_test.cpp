@@ -7,7 +7,6 @@
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/surface/surface.h"
 #include "host/engine/video_port.h"
-#include "platform/kernel.h"
 #include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/films.h"

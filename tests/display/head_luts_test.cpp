@@ -1,7 +1,6 @@
 #include "driver/display/head_luts.h"
 
 #include "driver/core/entries.h"
-#include "driver/core/requests.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/dev_surface.h"
 #include "driver/ring/command_buffer.h"

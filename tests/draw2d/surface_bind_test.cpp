@@ -1,6 +1,5 @@
 #include "driver/draw2d/surface_bind.h"
 
-#include "driver/draw2d/device2d.h"
 #include "driver/state/engine_users.h"
 #include "driver/ring/command_buffer.h"
 #include "tests/session/surfaces.h"

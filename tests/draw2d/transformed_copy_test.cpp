@@ -1,7 +1,6 @@
 // Desktops on their way to the pictures that show them turned, mirrored or doubled, and back.
 #include <random>
 
-#include "driver/core/device_lock.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
 #include "host/engine/drawing.h"

@@ -7,13 +7,11 @@
 #include <set>
 #include <utility>
 
-#include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
-#include "driver/ring/indirect_buffer.h"
 #include "tests/random.h"
 #include "tests/session/session.h"
 

@@ -4,7 +4,6 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
-#include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/slots.h"

@@ -4,7 +4,6 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/client/functions.h"
 #include "driver/ddvideo/aggregate.h"
-#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/display_head.h"

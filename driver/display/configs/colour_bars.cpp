@@ -1,7 +1,6 @@
 // A test picture in place of the desktop.
 #include <iterator>
 
-#include "driver/core/shared_blocks.h"
 #include "driver/display/configs/config_types.h"
 #include "driver/display/display_head.h"
 #include "driver/display/mode_match.h"

@@ -1,7 +1,6 @@
 // The surfaces that a display configuration needs in video memory: the miniport's, and those that the driver adds.
 #pragma once
 
-#include "driver/core/memory.h"
 #include "driver/memory/memory_plan.h"
 #include "driver/memory/surface_layout.h"
 #include "platform/miniport.h"
