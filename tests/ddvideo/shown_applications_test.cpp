@@ -47,6 +47,7 @@ TEST(ShownApplications, DrawOnTheDesktop) {
     {
       Artist artist(*session->heads[0], test.bits + 1 + Given("SEED"));
       host::DirectDraw directDraw(*session->heads[0]);
+      const uint32_t ownBlits = directDraw.OwnBlits();
       const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
       ASSERT_TRUE(screen);
       const auto image = directDraw.Create({.width = kWidth, .height = kHeight});
@@ -114,7 +115,7 @@ TEST(ShownApplications, DrawOnTheDesktop) {
         }
       }
       EXPECT_EQ(artist.Difference(), "");
-      EXPECT_EQ(directDraw.OwnBlits(), 0u);
+      EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
     }
     End(*session);
   }

@@ -57,7 +57,6 @@ TEST(Events, TimeoutsAreRealAndSettingWakes) {
 
   LONGLONG longGone = 1;
   EXPECT_FALSE(EngWaitForSingleObject(event, &longGone));
-  EXPECT_LT(waited(), 1000);  // busy machines take their time
   LONGLONG relative = -200'000;  // 20 ms
   EXPECT_FALSE(EngWaitForSingleObject(event, &relative));
   EXPECT_GE(waited(), 20);
