@@ -149,13 +149,14 @@ void Pipeline::Transform() {
 
 void Pipeline::Viewport() {
   const auto& port = state_.viewport;
-  const float scale = state_.pixelScale;
+  const float scale = state_.pixelScale, middle = (scale - 1) / 2;
   float minZ = 0, depth = 1;
   if (state_.pretransformed) {
     constants[352] = {scale, scale, 0, 1};
+    constants[353] = {middle, middle, 0, 0};
   } else {
     constants[352] = {0.5f * port.width * scale, -0.5f * port.height * scale, 0, 1};
-    constants[353] = {port.x * scale + 0.5f * port.width * scale, port.y * scale + 0.5f * port.height * scale, 0,
+    constants[353] = {(port.x + 0.5f * port.width) * scale + middle, (port.y + 0.5f * port.height) * scale + middle, 0,
                       port.height};
     minZ = port.minZ;
     depth = port.maxZ - port.minZ;

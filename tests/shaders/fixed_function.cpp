@@ -185,17 +185,17 @@ double PointSizeOf(const State& state, const Vertex& vertex, const Eye& eye) {
 
 ProcessedVertex Process(const State& state, const Vertex& vertex) {
   ProcessedVertex result = {};
-  const double scale = state.pixelScale;
+  const double scale = state.pixelScale, middle = (scale - 1) / 2;  // whole coordinates are the middles of pixels
   Eye eye;
   if (state.pretransformed) {
     const Vector4& p = vertex.position;
-    result.screen = {p[0] * scale, p[1] * scale, p[2], p[3]};
+    result.screen = {p[0] * scale + middle, p[1] * scale + middle, p[2], p[3]};
   } else {
     eye = ToEyeSpace(state, vertex);
     const Wide clip = result.clip = eye.position * Widen(state.projection);
     const auto& port = state.viewport;
-    result.screen = {(port.x + (1 + clip[0] / clip[3]) * port.width / 2) * scale,
-                     (port.y + (1 - clip[1] / clip[3]) * port.height / 2) * scale,
+    result.screen = {(port.x + (1 + clip[0] / clip[3]) * port.width / 2) * scale + middle,
+                     (port.y + (1 - clip[1] / clip[3]) * port.height / 2) * scale + middle,
                      port.minZ + clip[2] / clip[3] * (port.maxZ - port.minZ), 1 / clip[3]};
   }
   if (!state.points && !state.slopeBias) result.screen[2] += state.depthBias;

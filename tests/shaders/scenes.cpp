@@ -213,10 +213,13 @@ Vertex AnyVertex(Chance& chance, const State& state) {
   return vertex;
 }
 
+// The engine places corners on sixteenths of a pixel, and rounds each result to single precision.
+constexpr double kPixel = 1 / 16.0, kClose = 2e-4;
+
 class Comparison {
  public:
   void Value(const char* name, uint32_t index, double actual, double expected, double tolerance) {
-    if (std::fabs(actual - expected) <= tolerance * std::max(1.0, std::fabs(expected))) return;
+    if (std::fabs(actual - expected) <= std::max(tolerance, kClose * std::fabs(expected))) return;
     differences_ << "  " << name << ' ' << index << ": " << actual << " instead of " << expected << '\n';
   }
   template <class T>
@@ -228,9 +231,6 @@ class Comparison {
  private:
   std::ostringstream differences_;
 };
-
-// The engine places corners on sixteenths of a pixel, and rounds each result to single precision.
-constexpr double kPixel = 1 / 16.0, kClose = 2e-4;
 
 void CompareCoordinates(const State& state, const ProcessedVertex& expected, const std::array<Vector4, 12>& outputs,
                         Comparison& comparison) {
