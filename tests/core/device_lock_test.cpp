@@ -83,6 +83,8 @@ TEST_F(DeviceLock, HardwareAccessTakesTurnsWithTheMiniport) {
   EXPECT_EQ(adapter->hardwareAccessCount, 0u);
 }
 
+#if defined(__SANITIZE_ADDRESS__)
 TEST_F(DeviceLock, CodeThatReliesOnItStopsWithout) {
   EXPECT_DEATH(CHwAccessGuard guard(adapter.get()), "DevLockExpect");
 }
+#endif

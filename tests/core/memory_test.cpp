@@ -66,6 +66,7 @@ TEST_F(Memory, PoolsGrowAndKeepBlocksApart) {
   EXPECT_EQ(DevAlloc(16), blocks.back());
 }
 
+#if defined(__SANITIZE_ADDRESS__)
 TEST_F(Memory, BlocksOutsideTheirUseAreOutOfBounds) {
   auto* block = static_cast<char*>(DevAlloc(20));
   EXPECT_FALSE(__asan_address_is_poisoned(block + 19));
@@ -73,6 +74,7 @@ TEST_F(Memory, BlocksOutsideTheirUseAreOutOfBounds) {
   DevFree(block);
   EXPECT_TRUE(__asan_address_is_poisoned(block));
 }
+#endif
 
 TEST_F(Memory, BoardsAllocateAtTheSameTime) {
   auto work = [](uint32_t mark) {

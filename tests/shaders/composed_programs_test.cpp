@@ -127,10 +127,13 @@ TEST_F(ComposedProgramsTest, FullListsKeepWhatIsInUse) {
   ASSERT_NE(library->LoadEngineProgram(programs[1], kProgramEntry), kProgramNotLoaded);
   library->BindProgram(0, programs[1]);
   ASSERT_EQ(Get(State(2)), programs[2]);
-  for (uint32_t i = 0; i < 3; ++i) ASSERT_TRUE(Get(State(kMostPrograms + i), {inUse.data(), 1}));
+  std::set<CHwProgram*> added;
+  for (uint32_t i = 0; i < 3; ++i) added.insert(Get(State(kMostPrograms + i), {inUse.data(), 1}));
+  EXPECT_FALSE(added.contains(nullptr));
   EXPECT_EQ(composed.vertices.count, kMostPrograms);
   for (uint32_t i : {0, 1, 2}) EXPECT_TRUE(ListFind(&composed.vertices, programs[i])) << i;
-  for (uint32_t i : {3, 4, 5}) EXPECT_FALSE(ListFind(&composed.vertices, programs[i])) << i;
+  for (uint32_t i : {3, 4, 5})  // a new one may lie where one of them was
+    EXPECT_TRUE(added.contains(programs[i]) || !ListFind(&composed.vertices, programs[i])) << i;
 }
 
 // The engine's area is filled anew for each draw, so no program keeps its place there. Registers may still name it.
