@@ -28,3 +28,22 @@ TEST_F(ClientConfig, TellsHowFarVerticesMayLie) {
     EXPECT_EQ(reply.largestList, 0xFFFFu);
   }
 }
+
+// Each head has a bit of the setting.
+TEST(ClientConfigs, TellWhichHeadHasStereo) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.features |= kFeatureStereo;
+  for (const uint32_t stereo : {1u, 2u}) {
+    Session session(profile);
+    session.miniport.SetOption("OGL.StereoDisplay", stereo);
+    ASSERT_TRUE(session.Load());
+    for (const uint32_t head : {0, 1}) {
+      ASSERT_TRUE(session.EnableHead(head, host::Mode(640, 480, 32)) && session.heads[head]->EnableSurface() &&
+                  session.heads[head]->EnableDirectDraw());
+      Program program(session, {0, 0, 50, 50}, head);
+      ClientConfigReply reply = {};
+      ASSERT_EQ(program.Ask(ClientGetConfig(), &reply), 0u);
+      EXPECT_EQ(reply.stereo, stereo & 1u << head) << head;
+    }
+  }
+}

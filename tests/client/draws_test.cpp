@@ -86,10 +86,30 @@ TEST_F(ClientDraws, CloseTheirLoops) {
   std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
   packets.insert(packets.end(), {kPacketRenderStates, 3, D3DRS_ALPHABLENDENABLE, 1, D3DRS_SRCBLEND, D3DBLEND_ONE,
                                  D3DRS_DESTBLEND, D3DBLEND_ONE});
-  for (const uint32_t word : Vertices(kLineLoop, 0xFF000040, {{10, 20}, {60, 20}})) packets.push_back(word);
-  ASSERT_EQ(program.Send(packets), 0u);
-  ASSERT_EQ(program.Present(100, 100), 0u);
-  EXPECT_EQ(Pixels(session.Pdev())[50 * width + 70] & 0xFFFFFF, 0x800000u);
+  std::vector<uint32_t> loop = Vertices(kLineLoop, 0xFF000040, {{10, 20}, {60, 20}});
+  const auto expectLine = [&] {
+    std::vector<uint32_t> all = packets;
+    all.insert(all.end(), loop.begin(), loop.end());
+    ASSERT_EQ(program.Send(all), 0u);
+    ASSERT_EQ(program.Present(100, 100), 0u);
+    EXPECT_EQ(Pixels(session.Pdev())[50 * width + 70] & 0xFFFFFF, 0x800000u);
+  };
+  expectLine();
+  // The same two out of the middle of a stream.
+  const std::vector<uint32_t> four = Vertices(kLineLoop, 0xFF000040, {{0, 0}, {10, 20}, {60, 20}, {90, 90}});
+  constexpr uint32_t kStride = 20, kBytes = 4 * kStride;
+  ClientCreateStream stream;
+  stream.stream = 1;
+  stream.size = kBytes;
+  void* memory = program.process.Allocate(kBytes);
+  std::memcpy(memory, &*four.end() - kBytes / 4, kBytes);
+  stream.address = reinterpret_cast<uint32_t>(memory);
+  ASSERT_EQ(program.Ask(stream), 0u);
+  loop = {kPacketVertexInput, 1};
+  loop.insert(loop.end(), std::begin(kFlat.words), std::end(kFlat.words));
+  loop.insert(loop.end(), {kPacketStreams, 1, 0, 1, kStride, 0,
+                           kPacketRangeDraws, 1, kRangeOfVertices, 4, kLineLoop, 0, 0, kStride, 1, 3, 1, 3});
+  expectLine();
 }
 
 // The same strip by every road that a program has.

@@ -289,6 +289,7 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ASSERT_EQ(program->Ask(ClientStopPair()), 0u);
   ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
   EXPECT_FALSE(reply.isActive);
+  EXPECT_FALSE(pdev->transform.active);  // what draws on the desktop draws once again
 
   // It ends with the mode, and with the program.
   ASSERT_EQ(program->Ask(pair), 0u);

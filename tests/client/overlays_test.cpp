@@ -5,6 +5,7 @@
 #include "driver/d3d/client/client.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
+#include "driver/memory/vidmem_layout.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
@@ -221,8 +222,14 @@ TEST(ClientOverlaysOn, DesktopsOfEveryKind) {
                 0u)
           << what;
       const std::vector<uint32_t> before = session.board.Look(0).pixels;
+      const auto room = [&session] {
+        const CDevLockGuard lock(session.Pdev());
+        return VidMemLocalFree(session.Pdev()->vidMem->layout, 0, 1);
+      };
+      const uint32_t roomBefore = room();
       constexpr uint32_t kX4R4G4B4 = 30;  // no output shows it
       EXPECT_EQ(make(kPlane, kResourceOverlay, kX4R4G4B4), uint32_t{kClientResourceRefused}) << what;
+      EXPECT_EQ(room(), roomBefore) << what;
       ASSERT_EQ(make(kPlane, kResourceOverlay, client::kA8R8G8B8), c.isPossible ? 0 : uint32_t{kClientResourceRefused})
           << what;
       if (c.isPossible) {

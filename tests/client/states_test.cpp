@@ -184,6 +184,9 @@ TEST_F(ClientStates, LightBothSides) {
   EXPECT_EQ(Shown(Body(here, 0xFF00FFFF)), All(0xFF0000));
   EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)),
             All(0xFFFF00));
+  // Only the back's highlights are.
+  const Words highlights = {kPacketStates, 1, kStateOneColour, 1, kPacketColourMaterial, 1, kFaceBack, kColourSpecular};
+  EXPECT_GT(Shown(highlights + Body(away, 0xFF0000FF, true))[0], 0xF0FF00u);
 }
 
 // A program that has said nothing of its backs doesn't get those of others.

@@ -60,6 +60,29 @@ TEST_F(Direct3dOldPrograms, BlendTexturesByOneNumber) {
   }
 }
 
+// Sets of coordinates have one to four numbers each.
+TEST_F(Direct3dOldPrograms, MayHaveManyCoordinates) {
+  Start();
+  const Surface target = Target(kSide, kSide);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+  ASSERT_EQ(context.Send(Initial().Clear(D3DCLEAR_TARGET, 0)), DD_OK);
+  const auto corner = [](float x, float y) {
+    return std::array<float, 9>{x, y, 0.5f, 1, std::bit_cast<float>(0x00345678), 0, 0, 0, 0};
+  };
+  const std::array<float, 9> corners[] = {corner(0, 0), corner(20, 0), corner(0, 20)};
+  constexpr DWORD kThree = 1, kOne = 3;  // numbers in a set
+  host::D3dCommands draw;
+  draw.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+  EXPECT_EQ(context.Send(draw, {.data = corners,
+                                .bytes = sizeof(corners),
+                                .count = 3,
+                                .format = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | 2 << D3DFVF_TEXCOUNT_SHIFT | kOne << 16 |
+                                          kThree << 18}),
+            DD_OK);
+  for (const uint32_t pixel : target->Read()) EXPECT_EQ(pixel & 0xFFFFFF, 0x345678u);
+}
+
 // Texels of the key's colour aren't drawn.
 TEST_F(Direct3dOldPrograms, LeaveOutKeyedTexels) {
   Start();

@@ -118,7 +118,8 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
   Start();
   const Surface target = Target(8, 8);
   ASSERT_TRUE(target);
-  const auto look = [&](bool isRecorded) {
+  enum Way { kUnchanged, kRecorded, kExecuted, kSent };
+  const auto look = [&](Way way) {
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
     commands.Viewport(0, 0, 8, 8)
@@ -137,11 +138,13 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
     for (DWORD i = 0; i < 11; ++i) light(i, i ? 0.02f : 0.32f, 0);
     commands.Light(11, {D3DLIGHT_SPOT, {0, 0, 1, 1}, {}, {}, {0, 0, -1}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1})
         .LightOn(11, true);
-    if (isRecorded) {
-      commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false).LightOn(1, false).LightOn(20, true);
+    if (way == kRecorded || way == kExecuted) commands.StateBlock(D3DHAL_STATESETBEGIN, 1);
+    if (way != kUnchanged) {
+      commands.LightOn(0, false).LightOn(1, false).LightOn(20, true);
       light(12, 0, 0.5f);
-      commands.StateBlock(D3DHAL_STATESETEND, 1);
     }
+    if (way == kRecorded || way == kExecuted) commands.StateBlock(D3DHAL_STATESETEND, 1);
+    if (way == kExecuted) commands.StateBlock(D3DHAL_STATESETEXECUTE, 1);
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL});
     // Small triangles: lights reach their corners.
     std::vector<std::array<float, 6>> corners;
@@ -159,10 +162,11 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
               DD_OK);
     return target->Read();
   };
-  const std::vector<uint32_t> lit = look(false);
+  const std::vector<uint32_t> lit = look(kUnchanged);
   EXPECT_NEAR(lit[3 * 8 + 3] >> 16 & 0xFF, 0.52 * 255, 2);
   EXPECT_NE(lit[0] & 0xFF, lit[3 * 8 + 3] & 0xFF);  // outside of the spot
-  EXPECT_TRUE(look(true) == lit);
+  EXPECT_TRUE(look(kRecorded) == lit);
+  EXPECT_TRUE(look(kExecuted) == look(kSent));
 }
 
 // The body on the right needs another program, but the same twelve lights shine on it.

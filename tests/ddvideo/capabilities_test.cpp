@@ -81,7 +81,14 @@ TEST(Capabilities, ListTheFormatsOfEachChip) {
     EXPECT_EQ(driver.formats[16].dwFourCC, isFirst ? FourCC("UYVY") : FourCC("DXT1"));
     EXPECT_EQ(driver.formats[driver.formatCount - 1].dwFourCC, isFirst ? DWORD{D3DFMT_A2R10G10B10} : FourCC("YUY2"));
     EXPECT_EQ(driver.d3dDriverData.dwNumTextureFormats, 15u);
-    EXPECT_EQ(driver.depthFormats.formats[1].dwZBitMask, 0xFFFEu);
+    // Bits of depth and of stencil.
+    std::vector<std::pair<DWORD, DWORD>> depths;
+    for (uint32_t i = 0; i < driver.depthFormats.count; ++i) {
+      const DDPIXELFORMAT& format = driver.depthFormats.formats[i];
+      EXPECT_EQ((format.dwFlags & DDPF_STENCILBUFFER) != 0, format.dwStencilBitMask != 0);
+      depths.emplace_back(format.dwZBitMask, format.dwStencilBitMask);
+    }
+    EXPECT_EQ(depths, (decltype(depths){{0xFFFF, 0}, {0xFFFE, 1}, {0xFFFFFF, 0xF0000000}, {0xFFFFFF, 0xFF000000}}));
   }
 }
 

@@ -566,6 +566,19 @@ TEST_F(CreateSurface, ReadsPlanesThatTheBoardStillWrites) {
       SurfaceUnlock(film);
       before = film;
     }
+
+    // Two columns have one colour, also the last one of a copy and its neighbour.
+    CSurface* part = DdSurfaceOf(films.list[0]);
+    std::memset(SurfaceLock(part, kLockWrite, nullptr), 0, kBytes);
+    SurfaceUnlock(part);
+    constexpr LONG kLast = 100;
+    SurfaceCopyRequest copy;
+    copy.source = copy.destination = {0, 0, kLast + 1, kRows};
+    ASSERT_TRUE(SurfaceCopyPlanes(part, before, &copy));
+    const uint8_t* image = SurfaceLock(part, kLockRead, nullptr);
+    for (const LONG at : {kLast, kColumns * kRows + kLast / 2}) EXPECT_EQ(image[at], picture[at]);
+    for (const LONG at : {kLast + 1, kColumns * kRows + kLast / 2 + 1}) EXPECT_EQ(image[at], 0);
+    SurfaceUnlock(part);
   }
   Destroy(films);
 }

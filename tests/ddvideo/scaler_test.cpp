@@ -311,6 +311,11 @@ TEST_F(ScaledOutput, ShowsGreyViews) {
     colours += pixel != 0;
   }
   EXPECT_GT(colours, 1000u);
+  // While it is shown.
+  isGrey = FALSE;
+  ASSERT_TRUE(View(All()));
+  Artist(*session->heads[0], 9).Draw(5);
+  ExpectShown(All());
   End();
 }
 

@@ -151,6 +151,25 @@ TEST_F(HeadQueries, OutputsOverlapByTheGapsBetweenThem) {
   record = before;
 }
 
+TEST_F(HeadQueries, GapsComeBackAfterARestart) {
+  constexpr std::pair<uint32_t, uint32_t> kGaps[] = {
+      {kLayoutTwoColumns, 10}, {kLayoutThreeColumns, 20}, {kLayoutFourColumns, 30}, {kLayoutSquare, 40}};
+  {
+    const CDevLockGuard lock(Pdev());
+    CDisplayHead* head = Pdev()->displayHead;
+    head->layoutValues[0] = 1;
+    for (const auto& [layout, gap] : kGaps) EXPECT_TRUE(HeadLayoutValueSet(head, layout, gap));
+    EXPECT_TRUE(DisplayHeadSaveOptions(head, FALSE));
+  }
+  session.DisableHead(0);
+  session.miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {
+    reinterpret_cast<AdapterStatus*>(reply.bytes.data())->hasGapOptions = 1;
+  });
+  SetUp();
+  for (const auto& [layout, gap] : kGaps)
+    EXPECT_EQ(HeadViewOutputValue(Pdev()->displayHead, layout), gap + 1) << layout;
+}
+
 TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {
   const CDevLockGuard lock(Pdev());
   CDisplayConfigManager* manager = Pdev()->displayConfigs;

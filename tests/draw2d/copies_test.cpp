@@ -251,6 +251,31 @@ TEST_F(Copies, GoByWayOfOtherMemory) {
   }
 }
 
+// Whoever gets that memory next may write to it at once.
+TEST_F(Copies, KeepOtherMemoryUntilTheyAreDone) {
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32, Memory::Two));
+  Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) {
+    return canvas.Copy({20, 5, 220, 45}, desktop, {40, 6});
+  });
+  {
+    CDevLockGuard lock(session->Pdev());
+    CGpuSurfaceResource next;
+    SIZEL size = {200, 40};
+    ASSERT_TRUE(GpuResourceAllocStaging(&next, session->Pdev(), &size, 0x30, kColumnSecondFirst));
+    const uint32_t bytes = SurfacePitch(next.request.layout) * size.cy;
+    for (const uint32_t access : {kViewAccessWrite, kViewAccessRead}) {
+      uint8_t* pixels = SurfaceGetAddress(&next, nullptr, TRUE, access);
+      ASSERT_TRUE(pixels);
+      if (access == kViewAccessWrite) std::fill_n(pixels, bytes, 0x55);
+      else EXPECT_EQ(std::count(pixels, pixels + bytes, 0x55), bytes);
+      DevSurfaceUnmap(&next);
+      session->board.Run();
+    }
+    next.FreeMemory();
+  }
+  ExpectEqual();
+}
+
 // The board reads pixels ahead of those that it writes. So a copy begins at the end to which the picture moves, also
 // when its sides only lie close to each other.
 TEST_F(Copies, BeginWhereNothingIsReadLater) {

@@ -343,6 +343,19 @@ TEST_F(DeviceBitmaps, AreReadAsTheyAreAfterTheFirstCall) {
   EXPECT_EQ(read.Pixel(7, 9), 0xFFFFFFu);
 }
 
+// There are copies for some of them only. Later ones take those of the first.
+TEST_F(DeviceBitmaps, KeepTheirPixelsWhenOthersGetTheirCopies) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  host::Bitmap source(12, 12, BMF_32BPP);
+  std::vector<std::unique_ptr<host::Bitmap>> bitmaps;
+  for (uint32_t i = 0; i < COffscreenRing::kSlots + 3; ++i) {
+    bitmaps.push_back(std::make_unique<host::Bitmap>(*session->heads[0], 12, 12));
+    std::fill_n(reinterpret_cast<uint32_t*>(source.Bytes()), 12 * 12, i + 1);
+    ASSERT_TRUE(host::Canvas(*bitmaps[i]).Copy({0, 0, 12, 12}, source, {0, 0}));
+  }
+  for (uint32_t i = 0; i < bitmaps.size(); ++i) EXPECT_EQ(host::Read(*bitmaps[i])->Pixel(5, 7), i + 1);
+}
+
 // A surface may be drawn on by way of another one that shares its memory.
 TEST_F(DeviceBitmaps, MayBorrowTheirMemory) {
   ASSERT_NO_FATAL_FAILURE(Start(16));

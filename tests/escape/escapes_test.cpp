@@ -127,7 +127,8 @@ TEST_F(Escapes, StayInsideTheCallersBuffers) {
   EXPECT_EQ(Escape(kEscapeUtility, 16, request, 16, nullptr), 0u);
   EXPECT_EQ(Escape(kEscapeUtility, 16, nullptr, 16, request), 0u);
 
-  // A device that is off has nothing to say.
+  // A device that is off has nothing to say, not even its last answer.
+  EXPECT_EQ(session.Ask(kAskFeatureAvailable, {kFeatureWide})[0], 1u);
   const DHPDEV device = session.heads[0]->Pdev();
   ASSERT_TRUE(session.driver->DrvAssertMode(device, FALSE));
   const auto reply = session.Ask(kSetFeature, {kFeatureWide, 1, 0});

@@ -151,3 +151,21 @@ TEST_P(Zoom, LeavesThePointerBehind) {
   session.Panel(head).MoveView({0, 0});
   ExpectShown(4, {0, 0});
 }
+
+// Magnifiers sleep until the view moves, whoever moves it.
+TEST_P(Zoom, WakesThoseWhoFollowIt) {
+  if (head) return;
+  host::Process magnifier;
+  const host::InProcess inside(magnifier);
+  const HANDLE event = magnifier.CreateEvent();
+  const auto number = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(event));
+  EXPECT_EQ(session.Panel(head).Ask(kFollowView, {7, 0, 0, 0, 1, number}, 4)[0], 1u);
+  ASSERT_EQ(SetZoom(2), 1u);
+  session.Panel(head).MoveView({0, 0});
+  magnifier.WaitEvent(event, 0);
+  EXPECT_FALSE(magnifier.WaitEvent(event, 0));
+  session.Panel(head).MoveView({16, 30});
+  EXPECT_TRUE(magnifier.WaitEvent(event, 0));
+  session.driver->DrvMovePointer(session.heads[head]->Surface(), 159, 99, nullptr);
+  EXPECT_TRUE(magnifier.WaitEvent(event, 0));
+}
