@@ -164,7 +164,7 @@ DWORD DDICALL DdCreateD3DBuffer(DD_CREATESURFACEDATA* data) {
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
-  SeenPagesCloseLeft(pdev);
+  SeenPagesCloseLeft(pdev, kPagesOfDirectDraw);
   data->ddRVal = CreateOne(pdev, data);
   return DDHAL_DRIVER_HANDLED;
 }

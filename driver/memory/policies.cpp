@@ -300,6 +300,7 @@ BOOL GiveBackSeenMemory(CVidMemLayout* layout, uint32_t head) {
   CGpuResource* seen = layout->seenMemory.next;
   while (seen != &layout->seenMemory && seen->request.head != head) seen = seen->next;
   if (seen == &layout->seenMemory) return FALSE;
+  seen->OnEvict();  // several programs may see it
   GpuResourceGiveBack(seen);
   return TRUE;
 }

@@ -21,14 +21,22 @@ CSeenMemory* CSeenMemory::Create(CGpuResource* image) {
   return seen;
 }
 
-// The first one takes the memory over.
+// The first one takes the memory over. Other programs that see it then do so through that one.
 void CSeenMemory::OnParentReleased() {
   CGpuResource* owner = parent;
-  if (!owner->block) return CGpuResource::OnParentReleased();
   ResourceListUnlink(this);
   parent = nullptr;
-  ResourceListInsert(&layoutManager->seenMemory, this);
-  ResourceListUnlink(owner);
-  if (view == owner->view) owner->view = nullptr;
-  GpuResourceUnplace(owner);
+  if (view && view == owner->view) {
+    ownPlacement = 1;
+    owner->view = nullptr;
+  }
+  CGpuResource* const all = &layoutManager->seenMemory;
+  if (owner->block) {
+    ResourceListInsert(all, this);
+    ResourceListUnlink(owner);
+    return GpuResourceUnplace(owner);
+  }
+  CGpuResource* first = all->next;
+  while (first != all && first->block != block) first = first->next;
+  if (first == all || !GpuResourceAttachChild(first, this)) CGpuResource::OnParentReleased();
 }

@@ -53,13 +53,15 @@ void AbandonPages(CGpuResource* memory) {
 }
 
 // In the process itself, by any device of the board.
-void CloseSeenPages(CPdev* pdev, ProcessRecord* record) {
+void CloseSeenPages(CPdev* pdev, ProcessRecord* record, PagesUser users) {
   CHwAccessGuard access(pdev->adapter);
-  for (const SeenPages& pages : record->seenPages) {
+  for (uint32_t i = record->seenPages.Size(); i-- > 0;) {
+    const SeenPages pages = record->seenPages[i];
+    if (!(pages.user & users)) continue;
+    record->seenPages.RemoveAt(i);
     UnmapAperturePages(pdev, pages.address, pages.size);
     FreePages(pages.memory);
   }
-  record->seenPages.Clear();
 }
 
 // FALSE: the process is ending right now. Its callback waits for a lock, and deletes the record itself.
@@ -85,7 +87,7 @@ void LeaveProcesses(CPdev* pdev, HeadProcesses* head) {
     const auto [process, record] = head->registrations.begin()[i];
     if (process == current) {
       FreeMemoryOf(record);
-      CloseSeenPages(pdev, record);
+      CloseSeenPages(pdev, record, kPagesOfAll);
     }
     if (record->seenPages.Size() && !IsSolePdev(pdev)) continue;
     for (const SeenPages& pages : record->seenPages) AbandonPages(pages.memory);
@@ -135,7 +137,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
     CDevLockGuard lock(adapter);
     if (HeadProcesses* head = record->head) {
       FreeMemoryOf(record);
-      CloseSeenPages(adapter->firstPdev, record);
+      CloseSeenPages(adapter->firstPdev, record, kPagesOfAll);
       if (record->uses & kProcessD3dBuffers)
         D3dBufferProcessCleanup(adapter, head - adapter->processes, record->process);
       head->registrations.Erase(record->process);
@@ -207,13 +209,14 @@ void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPage
   FreePages(pages.memory);
 }
 
-void SeenPagesCloseLeft(CPdev* pdev) {
+void SeenPagesCloseLeft(CPdev* pdev, PagesUser user) {
   if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess()))
-    CloseSeenPages(pdev, record);
+    CloseSeenPages(pdev, record, user);
 }
 
 void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost) {
-  const SeenPages pages = {view.address, view.size, chunk->resource};
+  // OpenGL programs see a buffer itself, not one of its copies.
+  const SeenPages pages = {view.address, view.size, chunk->resource, view.copy ? kPagesOfDirectDraw : kPagesOfOpenGl};
   chunk->placed = FALSE;
   CmdChunkDelete(chunk);
   SeenPagesClose(pdev, view.head, reinterpret_cast<uint32_t>(process), pages, isLost);

@@ -20,10 +20,14 @@ inline uint32_t CurrentProcess() {
 
 enum ProcessUse : uint32_t { kProcessSharedImage = 1, kProcessSurfaceImages = 2, kProcessD3dBuffers = 4 };
 
+// Which part of a program it is that learns when its pages have gone.
+enum PagesUser : uint32_t { kPagesOfDirectDraw = 1, kPagesOfOpenGl = 2, kPagesOfAll = 3 };
+
 // Pages that a process sees, at an address of its own.
 struct SeenPages {
   uint32_t address, size;
   CGpuResource* memory;  // owned
+  PagesUser user;
 };
 
 struct ProcessRecord : DevObject {
@@ -65,8 +69,8 @@ void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
 // Closes a process's view of pages and frees the memory. In another process, both are left to the one that sees them.
 // `isLost`: it doesn't know yet that they go and may still write there, so it closes them later in any case.
 void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages, BOOL isLost);
-// Closes the pages that were left to the calling process.
-void SeenPagesCloseLeft(CPdev* pdev);
+// Closes the pages that were left to the calling process, when this part of it knows that they have gone.
+void SeenPagesCloseLeft(CPdev* pdev, PagesUser user);
 
 // In the process itself: frees what devices that are gone have left there.
 void ProcessFreeLeft();

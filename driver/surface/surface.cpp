@@ -346,7 +346,7 @@ static void DropLinearCompanion(CSurface* surface) {
   if (CurrentProcess() == surface->ownerProcess) {
     PageMappingRelease(&surface->linearLock.mapping);
   } else if (CSeenMemory* memory = CSeenMemory::Create(lock.companion)) {
-    const SeenPages pages = {lock.mapping.address, lock.mapping.size, memory};
+    const SeenPages pages = {lock.mapping.address, lock.mapping.size, memory, kPagesOfDirectDraw};
     SeenPagesClose(surface->pdev, surface->pdev->headIndex, surface->ownerProcess, pages, TRUE);
   }
   delete lock.companion;

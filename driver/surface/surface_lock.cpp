@@ -33,7 +33,7 @@ BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
 // A plain image of the surface that the process sees as pages of its own. FALSE when it can't have one now.
 BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
   if (record->companion) return TRUE;
-  SeenPagesCloseLeft(surface->pdev);  // now the application knows that its old surfaces have gone
+  SeenPagesCloseLeft(surface->pdev, kPagesOfDirectDraw);  // now the application knows that its old surfaces have gone
   const uint32_t options = SettingValue(surface->pdev, Setting::DdLockFlags);
   const uint32_t column = surface->request.column;
   CSurfaceRequest request;

@@ -1,4 +1,5 @@
 // Programs come and go, and the devices that they draw on do the same.
+#include "host/engine/direct3d.h"
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -7,7 +8,8 @@ namespace {
 
 class ClientLives : public client::Desktop {
  protected:
-  ClientLives() : Desktop(200, 180) {}
+  // In a small aperture windows soon lie where others have been.
+  ClientLives() : Desktop(200, 180, [](host::BoardProfile& profile) { profile.board.apertureBytes = 24 << 20; }) {}
 
   static constexpr uint32_t kTexture = 10;
   static constexpr ClientResourceDescription kShared = {.flags = kResourceMipmapped,
@@ -145,10 +147,11 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
 }
 
 // A program whose client doesn't know yet of the change writes into its buffer, also when it has made the change
-// itself.
+// itself, or draws with Direct3D as well and begins anew there.
 TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
-  for (const bool isOwnChange : {false, true}) {
-    SCOPED_TRACE(isOwnChange);
+  enum Way : uint32_t { kOthersChange, kOwnChange, kHasDirect3d, kWays };
+  for (uint32_t way = 0; way < kWays; ++way) {
+    SCOPED_TRACE(way);
     Program first(session, {10, 10, 60, 50}), second(session, {70, 10, 120, 50});
     first.Open(width, height);
     const auto pages = [](Program& program) {
@@ -156,8 +159,12 @@ TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
     };
     volatile uint32_t* const own = pages(first);
     {
-      const host::InProcess here(isOwnChange ? first.process : second.process);
+      const host::InProcess here(way == kOwnChange ? first.process : second.process);
       ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+    }
+    if (way == kHasDirect3d) {
+      host::DirectDraw directDraw(*session.heads[0], first.process);
+      EXPECT_TRUE(directDraw.CreateBuffer({.bytes = 4096}));
     }
     second.Open(width, height);
     volatile uint32_t* const others = pages(second);
@@ -171,7 +178,8 @@ TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
 TEST_F(ClientLives, WriteIntoNobodyElsesTextures) {
   constexpr ClientResourceDescription kPlain = {
       .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 512};
-  enum Sharing : uint32_t { kNone, kLockedByOwner, kLockedByOther, kSharings };
+  // Of two that have locked it, one comes back after the change, and the other one writes on.
+  enum Sharing : uint32_t { kNone, kLockedByOwner, kLockedByOther, kOwnerComesBack, kOtherComesBack, kSharings };
   for (const ClientResourceDescription& texture : {kPlain, kShared})
     for (uint32_t sharing = 0; sharing < kSharings; ++sharing) {
       SCOPED_TRACE(testing::Message() << texture.height << " rows, " << sharing);
@@ -180,11 +188,17 @@ TEST_F(ClientLives, WriteIntoNobodyElsesTextures) {
       for (Program* program : {&programs[0], &programs[1], &next}) program->Open(width, height);
       if (sharing) MakeShared(programs, texture);
       else ASSERT_EQ(programs[0].Make(kTexture, texture), 0u);
-      volatile uint32_t* const own = Levels(programs[sharing == kLockedByOther], 1)[0];
+      const bool isOthers = sharing == kLockedByOther || sharing == kOwnerComesBack;
+      volatile uint32_t* const own = Levels(programs[isOthers], 1)[0];
       ASSERT_NE(own, nullptr);
+      if (sharing >= kOwnerComesBack) Levels(programs[!isOthers], 1);
       ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
-      ASSERT_EQ(next.Ask(ClientAttach()) | next.Make(kTexture, texture) | next.Make(kTexture + 1, texture), 0u);
-      for (const uint32_t other : {kTexture, kTexture + 1}) {
+      if (sharing >= kOwnerComesBack) {
+        ASSERT_EQ(programs[!isOthers].Ask(ClientAttach()), 0u);
+      }
+      ASSERT_EQ(next.Ask(ClientAttach()), 0u);
+      for (uint32_t other = kTexture; other < kTexture + 16; ++other) {
+        ASSERT_EQ(next.Make(other, texture), 0u);
         ClientLockResource lock;
         lock.resource = other;
         ClientLockReply reply = {};

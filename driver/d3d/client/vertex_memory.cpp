@@ -18,7 +18,7 @@ void FreePages(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmd
 }
 
 BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, ClientBufferView* view) {
-  SeenPagesCloseLeft(pdev);  // now the program knows that the mode has changed
+  SeenPagesCloseLeft(pdev, kPagesOfOpenGl);  // now the program knows that the mode has changed
   MapPagesReply reply = {};
   const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
   if (!RegisterProcess(pdev, CurrentProcess(), kProcessD3dBuffers) ||
