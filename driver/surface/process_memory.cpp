@@ -2,7 +2,7 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
-#include "driver/memory/heap.h"
+#include "driver/memory/page_heaps.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/surface/surface.h"
 #include "driver/surface/surface_users.h"
@@ -44,12 +44,28 @@ void FreePages(CGpuResource* memory) {
   delete memory;
 }
 
-// The process can write there for as long as it lives: nobody else may ever have pages of the system.
-void AbandonPages(CGpuResource* memory) {
-  if (GpuResourceInLocalMemory(memory)) return FreePages(memory);
-  ResourceListUnlink(memory);
-  delete memory->block;
-  delete memory;
+// The process can write there for as long as it lives. Pages of the system wait until it has ended, and until the board
+// has a device again: no other can give them back.
+void LeavePages(ProcessRecord* record) {
+  for (uint32_t i = record->seenPages.Size(); i-- > 0;) {
+    CGpuResource* memory = record->seenPages[i].memory;
+    ResourceListUnlink(memory);
+    if (!GpuResourceInLocalMemory(memory)) continue;
+    FreePages(memory);
+    record->seenPages.RemoveAt(i);
+  }
+}
+
+// Without an adapter the pages are lost.
+void FreeLeftPages(ProcessRecord* record, CAdapter* adapter) {
+  for (const SeenPages& pages : record->seenPages) {
+    CVidMemBlock* block = pages.memory->block;
+    if (adapter && pages.memory->placedKind == MemoryKind::Bus) FreeSysPages(adapter, block->cpuAddress);
+    else if (adapter) FreeSysPagesType34(adapter, static_cast<CSysPageBlock*>(block)->memory);
+    delete block;
+    delete pages.memory;
+  }
+  record->seenPages.Clear();
 }
 
 // In the process itself, by any device of the board.
@@ -66,7 +82,7 @@ void CloseSeenPages(CPdev* pdev, ProcessRecord* record, PagesUser users) {
 
 // FALSE: the process is ending right now. Its callback waits for a lock, and deletes the record itself.
 BOOL DeleteRecord(ProcessRecord* record) {
-  if (!EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) return FALSE;
+  if (record->lifetime && !EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) return FALSE;
   delete record;
   return TRUE;
 }
@@ -76,6 +92,17 @@ void TakeFromLeft(const ProcessRecord* record) {
     if (*at != record) continue;
     *at = record->nextLeft;
     return;
+  }
+}
+
+void FreePagesOfEnded(CAdapter* adapter) {
+  const CSharedLockGuard guard(&leftLock);
+  for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
+    next = record->nextLeft;
+    if (record->lifetime || record->board != adapter) continue;
+    FreeLeftPages(record, adapter);
+    TakeFromLeft(record);
+    delete record;
   }
 }
 
@@ -90,11 +117,12 @@ void LeaveProcesses(CPdev* pdev, HeadProcesses* head) {
       CloseSeenPages(pdev, record, kPagesOfAll);
     }
     if (record->seenPages.Size() && !IsSolePdev(pdev)) continue;
-    for (const SeenPages& pages : record->seenPages) AbandonPages(pages.memory);
+    LeavePages(record);
     head->registrations.Erase(process);
     record->head = nullptr;
     __atomic_store_n(&record->adapter, nullptr, __ATOMIC_RELEASE);
-    if (!record->sharedImage && !record->waiting.Size() && DeleteRecord(record)) continue;
+    const BOOL isEmpty = !record->sharedImage && !record->waiting.Size() && !record->seenPages.Size();
+    if (isEmpty && DeleteRecord(record)) continue;
     record->nextLeft = leftProcesses;
     leftProcesses = record;
   }
@@ -121,6 +149,7 @@ BOOL RegisterProcess(CPdev* pdev, uint32_t process, uint32_t uses) {
   record->uses = uses;
   record->head = head;
   record->adapter = adapter;
+  record->board = adapter;
   if (head->registrations.Set(process, record)) {
     record->lifetime = EngCreateDriverObj(record, ProcessCleanup, pdev->hdev);
     if (record->lifetime) return TRUE;
@@ -147,6 +176,8 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
   }
   const CSharedLockGuard guard(&leftLock);
   FreeMemoryOf(record);
+  record->lifetime = nullptr;
+  if (record->seenPages.Size()) return TRUE;
   TakeFromLeft(record);
   delete record;
   return TRUE;
@@ -158,8 +189,9 @@ void ProcessFreeLeft() {
   const CSharedLockGuard guard(&leftLock);
   for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
     next = record->nextLeft;
-    if (record->process != current) continue;
+    if (record->process != current || !record->lifetime) continue;
     FreeMemoryOf(record);
+    if (record->seenPages.Size()) continue;
     TakeFromLeft(record);
     DeleteRecord(record);
   }
@@ -172,6 +204,7 @@ void ProcessesForgetLeft() {
       for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
         next = record->nextLeft;
         TakeFromLeft(record);
+        FreeLeftPages(record, nullptr);
         if (DeleteRecord(record)) continue;
         record->nextLeft = leftProcesses;
         leftProcesses = record;
@@ -225,9 +258,12 @@ void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, 
 // ---- Module row: the board's, made with its first device and given back with its last -------------------------------
 
 BOOL HeadProcessesModuleInit(CPdev* pdev) {
-  if (IsSolePdev(pdev))
-    pdev->adapter->processes = static_cast<HeadProcesses*>(DevAlloc(kBoardHeads * sizeof(HeadProcesses)));
-  return pdev->adapter->processes != nullptr;
+  CAdapter* adapter = pdev->adapter;
+  if (IsSolePdev(pdev)) {
+    FreePagesOfEnded(adapter);
+    adapter->processes = static_cast<HeadProcesses*>(DevAlloc(kBoardHeads * sizeof(HeadProcesses)));
+  }
+  return adapter->processes != nullptr;
 }
 
 void HeadProcessesModuleCleanup(CPdev* pdev) {

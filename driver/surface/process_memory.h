@@ -35,7 +35,8 @@ struct ProcessRecord : DevObject {
   uint32_t uses;        // ProcessUse; once set, a bit stays
   HeadProcesses* head;  // null like the next one: the devices are gone
   CAdapter* adapter;
-  DRIVEROBJ* lifetime;
+  const CAdapter* board;  // whatever becomes of its devices
+  DRIVEROBJ* lifetime;    // null: the process has ended
   uint8_t* sharedImage;  // of the whole non-local heap, or null
   uint32_t sharedBytes;  // behind the guard
   DevVector<uint8_t*> waiting;  // to be freed

@@ -269,6 +269,11 @@ TEST(ClientsWithoutBoard, WriteOn) {
     for (volatile uint32_t* own : pages[0]) *own = 6;
   }
   for (const volatile uint32_t* own : pages[1]) EXPECT_EQ(*own, 1u);
+  // The system gets them back from the board's next device.
+  for (std::optional<Program>& program : programs) program.reset();
+  ASSERT_TRUE(session.EnableHead(0));
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind().find("system pages"), std::string::npos) << session.LeftBehind();
 }
 
 // The graphics engine changes modes by way of another device. The old one goes, or comes back.
