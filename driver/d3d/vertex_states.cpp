@@ -183,11 +183,14 @@ void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const Vec4& plane) 
 
 void D3dSetDepthRange(CD3dRenderState* state, float minZ, float maxZ) {
   if (state->depth.minZ == minZ && state->depth.maxZ == maxZ) return;
-  state->depth.minZ = state->vertex.minZ = minZ;
-  state->depth.maxZ = state->vertex.maxZ = maxZ;
+  state->depth.minZ = minZ;
+  state->depth.maxZ = maxZ;
   state->depth.dirty |= kDepthRange;
-  state->vertex.dirty |= kVertexDepthRange;
   state->fog.dirty |= kFogParameters;
+  if (state->vertex.flags.isClient) return;  // OpenGL programs say apart what becomes of their vertices' depths
+  state->vertex.minZ = minZ;
+  state->vertex.maxZ = maxZ;
+  state->vertex.dirty |= kVertexDepthRange;
 }
 
 void D3dSetFogRange(CD3dRenderState* state, float nearW, float farW) {

@@ -276,14 +276,16 @@ TEST_F(ClientStates, SeeAllDepths) {
   }
 }
 
-// Nothing but the factor of depths changes between two bodies.
+// Nothing but the factor of depths changes between two bodies. The third one has the first one's again, whatever range
+// depths may have.
 TEST_F(ClientStates, HaveAFactorForDepths) {
   const Words clear =
       host::GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1).Words();
   const auto factor = [](float value) { return Words{kPacketDepthScale, 1} + Floats({value, 0.5f}); };
   const Words tests = {kPacketRenderStates, 3, D3DRS_ZENABLE, 1, D3DRS_ZWRITEENABLE, 1, D3DRS_ZFUNC, D3DCMP_LESS};
+  const Words range = Words{kPacketDepthRange, 1} + Floats({0, 0.9f});
   EXPECT_EQ(Shown(clear + Space() + tests + factor(0.5f) + Body({0, 0, 1}, 0xFF0000FF) + factor(0.1f) +
-                  Body({0, 0, 1}, 0xFF00FF00)),
+                  Body({0, 0, 1}, 0xFF00FF00) + factor(0.5f) + range + Body({0, 0, 1}, 0xFFFF0000)),
             All(0x00FF00));
 }
 
