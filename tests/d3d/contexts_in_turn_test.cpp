@@ -189,6 +189,25 @@ TEST_F(Direct3dContextsInTurn, ReadAnyNumberOfBuffers) {
 }
 
 // Names are given once more when what had them has gone, also while it was bound.
+TEST_F(Direct3dContextsInTurn, KeepNothingOfDeletedShaders) {
+  constexpr DWORD kName = 5, kInputs[] = {0x20000000, 0x40020000, 0xFFFFFFFF};  // a place
+  constexpr DWORD kCode[] = {D3DVS_VERSION(1, 1), D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_END};
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Eight);
+  uint32_t bytes = 0;
+  for (DWORD name = kName; name < kName + 6; ++name) {
+    ASSERT_EQ(context.Send(host::D3dCommands()
+                               .Add(D3DDP2OP_CREATEVERTEXSHADER,
+                                    D3DHAL_DP2CREATEVERTEXSHADER{name, sizeof kInputs, sizeof kCode}, kInputs, kCode)
+                               .Add(D3DDP2OP_DELETEVERTEXSHADER, name)),
+              DD_OK);
+    if (name == kName) bytes = session->books.Bytes(host::Lent::Memory);
+  }
+  EXPECT_EQ(session->books.Bytes(host::Lent::Memory), bytes);
+}
+
 TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
   constexpr DWORD kName = 5, kWhole = 15 << D3DSP_WRITEMASK_SHIFT, kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
   const auto reg = [](DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; };

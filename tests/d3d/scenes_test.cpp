@@ -141,6 +141,32 @@ TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
   EXPECT_EQ(target->Read()[5 * kSide + 5], 0xFF00FF00);
 }
 
+// The engine leaves out points by their middle, so its limits lie half of the largest one outside of the picture.
+TEST_F(Direct3dScenes, KeepPointsOfWhichAPartIsSeen) {
+  constexpr float kWidth = 32, kHeight = 24, kSize = 16, kHalf = kSize / 2;
+  Start();
+  const Surface target = Target(kWidth, kHeight);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target);
+  constexpr struct { float x, y, z; DWORD colour; } kMiddle = {0, 0, 0.5f, 0xFF0000};
+  host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+  commands.Viewport(0, 0, kWidth, kHeight).RenderFloat(D3DRS_POINTSIZE_MAX, kSize).Render(D3DRS_LIGHTING, 0);
+  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_DIFFUSE});
+  commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(kMiddle)});
+  commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_POINTLIST, 0, 1});
+  session->board.StartTrace();
+  ASSERT_EQ(context.Send(commands, {.data = &kMiddle, .bytes = sizeof(kMiddle), .count = 1}), DD_OK);
+  session->board.Run();
+  uint32_t limits[2] = {};
+  for (const host::RegisterWrite& write : session->board.TakeTrace())
+    if (write.index - kPktGuardBand < 2u) limits[write.index - kPktGuardBand] = write.value;
+  const auto halves = [](float low, float high) {
+    return std::bit_cast<uint32_t>(low) >> 16 | (std::bit_cast<uint32_t>(high) & 0xFFFF0000);
+  };
+  EXPECT_EQ(limits[0], halves(-kHalf, kWidth + kHalf));
+  EXPECT_EQ(limits[1], halves(kHeight + kHalf, -kHalf));
+}
+
 // Programs on two heads draw in turn with the desktops. Meanwhile the second head gets other modes, or goes away for a
 // while.
 TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {

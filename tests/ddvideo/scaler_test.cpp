@@ -227,7 +227,10 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
       EXPECT_EQ(point(0, 100, 90), std::pair(41u, 61u)) << isBack;
       EXPECT_EQ(point(0, 300, 90), nowhere) << isBack;
     }
+    DrvMovePointer(session->heads[0]->Surface(), 100, 90, nullptr);
     ASSERT_TRUE(Switch(onHead, FALSE));
+    const host::Picture left = Shown();
+    EXPECT_EQ(std::count(left.pixels.begin(), left.pixels.end(), 0u), std::ptrdiff_t(left.pixels.size()));
     EXPECT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);
     EXPECT_EQ(point(0, 30, 40), nowhere);
     EXPECT_EQ(choose(1), ownAnswer);

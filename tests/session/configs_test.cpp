@@ -120,6 +120,31 @@ TEST_F(Configs, ShowTheDesktopAndLeaveItAsItWas) {
   }
 }
 
+// The pointer stands on the same pixel as on a desktop that isn't mirrored.
+TEST_F(Configs, PointWhereMirroredDesktopsHaveTheirPixels) {
+  for (const uint32_t reflection : {1u, 2u}) {
+    SCOPED_TRACE(reflection);
+    host::BoardProfile profile = Profile(1, 1);
+    profile.miniport.shown = {kSurfaceMirrored};
+    session = std::make_unique<Session>(profile);
+    session->miniport.SetParameter(kParameterReflection, reflection);
+    ASSERT_TRUE(session->Load() && Enable(0, kWidth, kHeight));
+    uint32_t arrangement[18] = {0, 0, reflection};
+    ASSERT_TRUE(Apply(0, kConfigArrangement, arrangement) && Switch(0, TRUE, kConfigArrangement) && SetMode(0));
+    SURFOBJ* desktop = session->heads[0]->Surface();
+    host::Bitmap white(1, 2, BMF_1BPP);  // one pixel: nothing of the desktop is left, then all bits change
+    white.Bytes()[white->lDelta] = 0x80;
+    RECTL all = {0, 0, 1, 1};
+    ASSERT_EQ(session->driver->DrvSetPointerShape(desktop, white.Object(), nullptr, nullptr, 0, 0, 20, 10, &all, 0),
+              SPS_ACCEPT_NOEXCLUDE);
+    const host::Picture shown = session->board.Look(0);
+    const uint32_t x = reflection == 1 ? kWidth - 1 - 20 : 20, y = reflection == 2 ? kHeight - 1 - 10 : 10;
+    EXPECT_NE(shown.At(x, y), 0u);
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
+
 // The second output shows a surface of its own, and the desktop stays.
 TEST_F(Configs, ShowDefaultModesBesideTheDesktop) {
   Start(1, 2);

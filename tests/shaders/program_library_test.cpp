@@ -506,6 +506,23 @@ TEST(ProgramLibrary, ProgramsOfOneDrawStayTogether) {
   scene.ExpectDrawn();
 }
 
+// Draws wait in the ring until somebody sends them off. A program that takes another one's place lets them go first.
+TEST(ProgramLibrary, UploadsComeAfterAllDraws) {
+  Session session;
+  ASSERT_TRUE(session.Load() && session.EnableHead(0));
+  {
+    const CDevLockGuard lock(session.Pdev());
+    constexpr uint32_t kMark = 0x123456, kBytes = 2 * sizeof(HwInstruction);
+    session.board.StartTrace();
+    session.Pdev()->commandRing->Emit<kPktWriteMask>(kMark);
+    UploadToEngine(session.Pdev()->adapter, 500 * sizeof(HwInstruction), IdleImage(kBytes), kBytes);
+    const std::vector<host::RegisterWrite> writes = session.board.TakeTrace();
+    EXPECT_EQ(std::count(writes.begin(), writes.end(), host::RegisterWrite{kPktWriteMask, kMark}), 1);
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 TEST(ProgramLibrary, TheSelfTestLeavesEverythingAsItWas) {
   for (uint32_t cacheMode : {0, 1}) {
     SCOPED_TRACE(cacheMode);

@@ -183,7 +183,8 @@ TEST(VertexTranslation, DeliversPositionFogAndCoordinates) {
 
   // Redirected coordinates are merged into the slots of each vertex.
   const Shader shader(Layout::kDirectX9,
-                      Assemble("vs.1.1", "mov oPos, v0", "mov oT2.xy, v0", "mov oT2.zw, c0", "mov oT5, v0"),
+                      Assemble("vs.1.1", "mov oPos, v0", "mov oT2.xy, v0", "mov oT3, c0", "mov oT2.zw, c0",
+                               "mov oT5, v0"),
                       {kCompileOptimise | kCompileRedirectTexcoords, 4});
   engine.constants[0] = {5, 6, 7, 8};
   engine.Run(shader);
