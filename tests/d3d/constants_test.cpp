@@ -61,6 +61,29 @@ TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
   }
 }
 
+// The factor of texture stages may be all that changes from draw to draw.
+TEST_F(Direct3dConstants, ColourTextureStages) {
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target);
+  host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+  commands.Viewport(0, 0, 8, 8)
+      .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+      .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+      .Stage(0, D3DTSS_COLORARG1, D3DTA_TFACTOR)
+      .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW});
+  const float triangle[3][4] = {{0, 0, 0.5f, 1}, {20, 0, 0.5f, 1}, {0, 20, 0.5f, 1}};
+  for (const uint32_t factor : {0xFF0000FFu, 0xFF00FF00u, 0xFFFF0000u}) {
+    commands.Render(D3DRS_TEXTUREFACTOR, factor);
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(triangle[0])});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    ASSERT_EQ(context.Send(commands, {.data = triangle, .bytes = sizeof(triangle), .count = 3}), DD_OK);
+    EXPECT_EQ(target->Read()[27] & 0xFFFFFF, factor & 0xFFFFFF);
+    commands = {};
+  }
+}
+
 // With the newest runtime a shader's own constants hold for its draws alone, whatever the application sets.
 TEST_F(Direct3dConstants, ThatShadersDefineAreTheirOwn) {
   Start();

@@ -529,6 +529,17 @@ TEST_F(VideoPorts, LeaveNothingWhenSomethingIsRefused) {
   EXPECT_TRUE(play());
 }
 
+// The board has one.
+TEST_F(VideoPorts, BelongToOneHeadAtATime) {
+  Start();
+  host::DirectDraw other(*session->heads[1], *process);
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  ASSERT_EQ(port->Result(), DD_OK);
+  EXPECT_NE(host::VideoPort(other, kField).Result(), DD_OK);
+  port.reset();
+  EXPECT_EQ(host::VideoPort(other, kField).Result(), DD_OK);
+}
+
 // The kernel's own components read surfaces without a lock.
 TEST_F(VideoPorts, TellWhereASurfaceLies) {
   ASSERT_NO_FATAL_FAILURE(Start());
