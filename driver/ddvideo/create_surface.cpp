@@ -114,16 +114,6 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   DdFinishFlips(pdev, surface);
 }
 
-// The same for callers that can come back later. TRUE: they have to, until a flip has been shown. Where the desktop has
-// the surface's own place, there is nothing to wait for.
-BOOL HasToBeFlipped(CPdev* pdev, const CSurface* surface) {
-  CFlipController* flips = HeadFlips(pdev);
-  if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return TRUE;
-  if (!FlipControllerShows(flips, surface)) return FALSE;
-  DdShowDesktop(pdev);
-  return !FlipControllerShows(flips, surface) && FlipControllerIsPending(flips, surface, kFlipDesktop);
-}
-
 }  // namespace
 
 void AddFlipSurface(CPdev* pdev) {
@@ -193,6 +183,17 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
 void DdLeaveScreen(CPdev* pdev, CSurface* surface) {
   if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop))) TakeOffScreen(pdev, surface);
   if (pdev->aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
+}
+
+BOOL DdHasToBeFlipped(CPdev* pdev, const CSurface* surface) {
+  constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
+  if ((surface->surfaceFlags & kSpecial) != kSurfaceFlips) return FALSE;
+  CFlipController* flips = HeadFlips(pdev);
+  if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return TRUE;
+  if (!FlipControllerShows(flips, surface)) return FALSE;
+  DdShowDesktop(pdev);
+  // Where the desktop has the surface's own place, there is nothing to wait for.
+  return !FlipControllerShows(flips, surface) && FlipControllerIsPending(flips, surface, kFlipDesktop);
 }
 
 void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
@@ -320,10 +321,7 @@ DWORD Destroy(DD_DESTROYSURFACEDATA* data, uint32_t looksLeft) {
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
-  constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
-  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && looksLeft &&
-      HasToBeFlipped(pdev, surface))
-    return kDdNotYet;
+  if (surface && looksLeft && DdHasToBeFlipped(pdev, surface)) return kDdNotYet;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
   DdDestroySurfaceObject(pdev, data->lpDDSurface);

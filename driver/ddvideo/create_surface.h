@@ -40,6 +40,8 @@ BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 
 // Before a surface goes that the screen may show: shows the desktop again.
 void DdLeaveScreen(CPdev* pdev, CSurface* surface);
+// The same for callers that can come back later. TRUE: they have to, until a flip has been shown.
+BOOL DdHasToBeFlipped(CPdev* pdev, const CSurface* surface);
 
 // Surfaces without an object are left alone.
 void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local);

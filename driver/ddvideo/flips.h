@@ -10,12 +10,11 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface);
 // Waits until no flip from or to this surface is pending; null: no flip at all.
 void DdFinishFlips(CPdev* pdev, const CSurface* surface);
 
-// Calls that have to wait for a flip give the device lock back, answer this, and are made again. Somebody may flip all
-// the time: after so many looks they wait with the lock.
+// Calls that have to wait for a flip give the device lock back, answer this, and are made again.
 inline constexpr DWORD kDdNotYet = 0xFFFFFFFF;
 template <auto kServe, class Data>
 DWORD DdServeBetweenFlips(Data* data) {
-  uint32_t looksLeft = 20'000;
+  uint32_t looksLeft = kLooksForFlips;
   DWORD answer;
   while ((answer = kServe(data, looksLeft)) == kDdNotYet) [[unlikely]] {
     --looksLeft;

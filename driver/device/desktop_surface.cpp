@@ -50,6 +50,7 @@ HSURF DDICALL DrvEnableSurface(DHPDEV dhpdev) {
 void DDICALL DrvDisableSurface(DHPDEV dhpdev) {
   if (!dhpdev) return;
   CPdev* pdev = PdevOf(dhpdev);
+  PdevAwaitFlips(pdev);
   AssertModeWorker(pdev, FALSE);
   if (pdev->deviceSurface) EngDeleteSurface(pdev->deviceSurface);
   pdev->deviceSurface = nullptr;

@@ -95,8 +95,10 @@ inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface*
   }
   return FlipQueueIsPending(&controller->queue, mask) && FlipControllerGoesOn(controller);
 }
-// A pause between two looks at a pending flip, without the device lock: others can draw meanwhile.
+// A pause between two looks at a pending flip, without the device lock: others can draw meanwhile. Somebody may flip
+// all the time: after so many looks, callers wait with the lock.
 void FlipControllerPause();
+inline constexpr uint32_t kLooksForFlips = 20'000;
 // The surface is the one that was flipped to last.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }

@@ -9,6 +9,9 @@ BOOL PdevHasScaler(const CPdev* pdev);
 BOOL ScalerRun(CPdev* pdev, ScalerObject* scaler, uint32_t owner);
 // `onDisplay`: something shown was drawn on. The rectangle may be null.
 void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL* rect);
+// After a call that may have moved the view of an enlarged desktop, without the device lock: films follow the view, and
+// others draw until the next blank.
+void OverlaysFollowViews(CPdev* pdev);
 
 // Twenty times in a second, under the device lock.
 void ScalerPacedRefresh(CPdev* pdev);

@@ -6,6 +6,7 @@
 #include "driver/d3d/validation.h"
 #include "driver/ddvideo/mirror/client_tracker.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/draw2d/draw_users.h"
 #include "driver/escape/utility_service.h"
 
 namespace {
@@ -74,13 +75,7 @@ uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, cons
   return 1;
 }
 
-}  // namespace
-
-ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
-  CPdev* pdev = PdevOf(pso->dhpdev);
-  // Some of these look at several boards, and take the locks themselves.
-  if (iEsc == kEscapeClient) return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
-  if (iEsc == kEscapeFollowWindow) return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
+ULONG Serve(CPdev* pdev, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
   const CDevLockGuard lock(pdev);
   switch (iEsc) {
     case kEscapeQuerySupport: return EscQuerySupport(cjIn, pvIn);
@@ -92,4 +87,16 @@ ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG 
     case kEscapeSmoothing: Esc3dDebugFlag = !Esc3dDebugFlag; return 0;
     default: return 0;
   }
+}
+
+}  // namespace
+
+ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
+  CPdev* pdev = PdevOf(pso->dhpdev);
+  // Some of these look at several boards, and take the locks themselves.
+  if (iEsc == kEscapeClient) return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
+  if (iEsc == kEscapeFollowWindow) return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
+  const ULONG answer = Serve(pdev, iEsc, cjIn, pvIn, cjOut, pvOut);
+  OverlaysFollowViews(pdev);
+  return answer;
 }

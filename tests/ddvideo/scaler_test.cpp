@@ -6,6 +6,7 @@
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/display/scaler.h"
+#include "driver/draw2d/draw_users.h"
 #include "host/engine/colours.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
@@ -63,9 +64,14 @@ class ScaledOutput : public testing::Test {
     asked.rotation = quarterTurns;
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
-    const CDevLockGuard lock(session->Pdev());
-    return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead, kConfigPartnerView,
-                              &asked);
+    BOOL isDone;
+    {
+      const CDevLockGuard lock(session->Pdev());
+      isDone = DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead,
+                                  kConfigPartnerView, &asked);
+    }
+    OverlaysFollowViews(session->Pdev());  // as after each request of a utility
+    return isDone;
   }
   RECTL All() const { return {0, 0, desktop_.width, desktop_.height}; }
 

@@ -22,10 +22,10 @@ inline uint32_t Any(uint32_t below) { return random() % below; }
 
 // For how many frames of an output the thread may wait while it holds the device lock.
 inline thread_local uint32_t framesUnderLock = 1;
-// Outputs that are set anew are dark for a frame or two, and films over them go and come back.
+// Outputs that are set anew show a last flip first, and films over them go.
 class LongWaits {
  public:
-  explicit LongWaits(uint32_t frames = 6) { framesUnderLock = std::max(framesUnderLock, frames); }
+  explicit LongWaits(uint32_t frames = 2) { framesUnderLock = std::max(framesUnderLock, frames); }
   ~LongWaits() { framesUnderLock = before_; }
 
  private:
@@ -134,7 +134,6 @@ struct Desk {
 
   // A black one, which is drawn where the head has none of that width.
   void MovePointer() {
-    const LongWaits waits;  // enlarged parts of the desktop follow it, and take their film along
     const RECTL to = {LONG(Any(Width())), LONG(Any(Height())), 0, 0};
     if (Any(3)) {
       session.driver->DrvMovePointer(Display().Surface(), to.left, to.top, nullptr);

@@ -206,7 +206,6 @@ class FullScreen : public Program {
     ASSERT_EQ(chain_->Back().Fill(part, desk.PixelOf(colour)), DD_OK);
     images_[1].Fill(part, colour);
     if (Any(2)) return;
-    const LongWaits waits(desk.ShowsOther() ? 4 : 1);  // to the game's pixels
     ASSERT_EQ(chain_->Flip(), DD_OK);
     std::rotate(images_.begin(), images_.begin() + 1, images_.end());
   }
@@ -236,7 +235,6 @@ class FullScreen : public Program {
     desk.artist->isScreenTaken = true;
   }
   void End() {
-    const LongWaits waits(desk.ShowsOther() ? 4 : 1);
     chain_.reset();
     directDraw_.reset();
     desk.screen = nullptr;
@@ -653,11 +651,7 @@ class Panel : public Program {
         ASSERT_TRUE(panel_.Zoom(panel_.Ask(kAskZoom)[0] > 1 ? 1 : 2 << Any(2)));
         break;
       }
-      case 2: {
-        const LongWaits waits;
-        panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))});
-        break;
-      }
+      case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;
     }
     desk.LearnView();
   }

@@ -10,6 +10,7 @@
 
 #include "tests/ddvideo/any_caller.h"
 #include "tests/random.h"
+#include "tests/session/lock_watch.h"
 #include "tests/session/mixed_programs.h"
 
 namespace {
@@ -34,34 +35,6 @@ constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60},
                            {"whole screen", Make<FullScreen>, 8, 1, 15, true},
                            {"rambler", Make<Rambler>, 16, 1, 60}};
 
-// Counts the lines for which somebody waits under the device lock. How long the engine works says nothing, since the
-// board begins late. Beside other threads a blank may pass between two looks: only sessions of one thread are watched.
-class LockWatch {
- public:
-  explicit LockWatch(Session& session) : board_(session.board), adapter_(const_cast<CAdapter&>(session.Adapter())) {
-    board_.OnLines([this](uint32_t lines) { See(lines); });
-  }
-  ~LockWatch() { board_.OnLines({}); }
-
- private:
-  static constexpr uint32_t kHighest = 260, kFrame = kHighest + host::Heads::kBlankLines, kSeen = 2;
-
-  void See(uint32_t lines) {
-    if (lines == 1 || !DevLockIsHeld(&adapter_)) return;  // the engine works, or nobody has to wait
-    const uint64_t before = std::exchange(packets_, board_.Progress().packets);
-    // Whoever takes the lock anew writes 1 over this.
-    const bool isSame = __atomic_exchange_n(&adapter_.lockFlag, kSeen, __ATOMIC_RELAXED) == kSeen;
-    if (!isSame) lines_ = 0;
-    else if (packets_ == before) lines_ += lines;
-    EXPECT_LE(lines_, framesUnderLock * kFrame + lines);
-  }
-
-  host::Board& board_;
-  CAdapter& adapter_;
-  uint64_t packets_ = 0;
-  uint32_t lines_ = 0;
-};
-
 class Mixture {
  public:
   explicit Mixture(uint32_t seed) : isThreaded_(Given("THREADS", seed % 2 == 0)), session(Profile(seed)) {
@@ -73,7 +46,7 @@ class Mixture {
     EXPECT_TRUE(session.Load());
     for (Desk& guests : hidden_) guests.isHidden = true;
     for (Desk& desk : desks) Open(desk);
-    if (!isThreaded_) watch_.emplace(session);
+    if (!isThreaded_) watch_.emplace(session, kHighest, [] { return framesUnderLock; });
   }
   ~Mixture() {
     for (Desk& desk : desks) Look(desk);
@@ -124,12 +97,13 @@ class Mixture {
   }
   static void Look(Desk& desk) { EXPECT_EQ(desk.Difference(), "") << "head " << desk.head; }
 
+  static constexpr uint32_t kHighest = 260;
   static host::BoardProfile Profile(uint32_t seed) {
     mixed::random.seed(seed);
     const host::BoardProfile boards[] = {host::PlainProfile(2), host::PlainProfile(2, 0x0401),
                                          host::LocalRingsProfile(2), host::EnginePagesProfile(2)};
     host::BoardProfile profile = boards[Any(std::size(boards))];
-    profile.miniport.modes = {{340, 200, 60}, {200, 260, 60}};
+    profile.miniport.modes = {{340, 200, 60}, {200, kHighest, 60}};
     if (!profile.miniport.hasEnginePages) profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
     profile.board.atOnce = !Any(4);
@@ -233,7 +207,6 @@ class Mixture {
       any::Caller caller(session, desk.Display(), mixed::random(), false);
       for (uint32_t calls = Any(200); calls; --calls) caller.Call();
     } else {
-      const LongWaits waits(10);  // OpenGL programs may end while a flip waits for its fourth frame
       std::minstd_rand words(mixed::random());
       client::Scribbler scribbler(words());
       client::Liar liar(session, desk.Display(), AnyPart(desk.Width(), desk.Height()), words, scribbler);

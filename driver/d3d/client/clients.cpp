@@ -5,6 +5,7 @@
 #include "driver/d3d/client/resources.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/head_record.h"
+#include "driver/display/flip_controller.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -85,14 +86,32 @@ void ClientDelete(CClient* client) {
   if (isOurs) delete client;
 }
 
+BOOL HasToBeFlipped(CClient* client) {
+  for (const auto& [handle, resource] : client->resources)
+    if (ClientHasToBeFlipped(resource)) return TRUE;
+  return FALSE;
+}
+
+// FALSE: the screen has to show something else first.
+BOOL CloseOffScreen(CClient* client, CAdapter* adapter) {
+  const CDevLockGuard lock(adapter);
+  if (!client->adapter) return TRUE;
+  {
+    const CHwAccessGuard access(adapter);
+    const CFpuGuard fpu(&client->pdev->fpuArea);
+    if (HasToBeFlipped(client)) return FALSE;
+  }
+  Close(client);
+  return TRUE;
+}
+
 // The process has ended, without a word.
 BOOL DDICALL ClientProcessCleanup(DRIVEROBJ* lifetime) {
   auto* client = static_cast<CClient*>(lifetime->pvObj);
   if (!client) return FALSE;
-  if (CAdapter* adapter = __atomic_load_n(&client->adapter, __ATOMIC_ACQUIRE)) {
-    CDevLockGuard lock(adapter);
-    if (client->adapter) Close(client);
-  }
+  CAdapter* adapter;
+  while ((adapter = __atomic_load_n(&client->adapter, __ATOMIC_ACQUIRE)) && !CloseOffScreen(client, adapter))
+    FlipControllerPause();
   delete client;
   return TRUE;
 }
@@ -161,6 +180,7 @@ uint32_t ClientEscCreateClient(const ClientCall& call, const ClientCreate& reque
 }
 
 uint32_t ClientEscDestroyClient(const ClientCall& call, const ClientDestroy&, ClientReply*) {
+  if (HasToBeFlipped(call.client)) return kClientNotYet;
   ClientDelete(call.client);
   return kClientDone;
 }

@@ -426,6 +426,17 @@ ClientMemory::~ClientMemory() {
   else delete surface;
 }
 
+// A picture that others show, too, stays.
+static bool LeavesScreen(const ClientResource* resource) {
+  const ClientMemory* memory = resource->memory;
+  return memory && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == resource->surface);
+}
+
+BOOL ClientHasToBeFlipped(const ClientResource* resource) {
+  return LeavesScreen(resource) && resource->memory->pdev->enabled &&
+         DdHasToBeFlipped(resource->memory->pdev, resource->surface);
+}
+
 ClientResource::~ClientResource() {
   for (const auto& [name, context] : client->contexts) {
     if (context->target == this) context->target = nullptr;
@@ -438,9 +449,7 @@ ClientResource::~ClientResource() {
   ClientEndLoans(client, this);
   if (locked) DdEndLocks(memory->pdev, nullptr, locked);
   const bool isOwn = memory && surface == memory->surface;
-  // A picture that others show, too, stays.
-  if (memory && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == surface))
-    DdLeaveScreen(memory->pdev, surface);
+  if (LeavesScreen(this)) DdLeaveScreen(memory->pdev, surface);
   if (memory) VideoMirrorForget(memory->pdev, surface);
   if (view) D3dHandleDestroy(client->record, kViewSurface, view->handle);
   if (!isOwn) {
@@ -564,6 +573,7 @@ uint32_t ClientEscDestroyResource(const ClientCall& call, const ClientDestroyRes
   if (!request.resource) return kClientNoResource;
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientUnknownResource;
+  if (ClientHasToBeFlipped(resource)) return kClientNotYet;
   call.client->resources.Erase(request.resource);
   delete resource;
   return kClientDone;

@@ -37,6 +37,9 @@ bool ClientKeepsLuminanceRows(const CPdev* pdev);
 uint64_t ClientLevelBytes(const CSurface& surface);
 BOOL ClientMoveLevel(CSurface* surface, uint8_t* pixels, BOOL toPixels);
 
+// Before a resource goes: TRUE as long as a flip has to be shown first.
+BOOL ClientHasToBeFlipped(const ClientResource* resource);
+
 void ClientBackUpResources(CClient* client);
 // The program may still write into what it has locked: keeps that memory until the program calls again.
 void ClientKeepSeenMemory(CClient* client);

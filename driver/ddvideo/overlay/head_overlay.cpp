@@ -187,6 +187,7 @@ BOOL HasItsUnits(const HeadOverlayRecord& overlay) {
 
 // After a change of the outputs. What can't be shown there isn't.
 void ShowAgain(HeadOverlayRecord* overlay) {
+  overlay->isLate = FALSE;
   overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current, overlay->fieldOnShow);
   if (!overlay->isUnchanged) ForEachMember(overlay, [](auto* member) { member->Hide(); });
 }
@@ -198,8 +199,12 @@ void HeadOverlayOnModeChange(uint32_t, void* context) {
   CAdapter* adapter = changed->adapter;
   const CHwAccessGuard access(adapter);
   for (HeadOverlayRecord& overlay : adapter->overlays->heads) {
-    if (!overlay.pdev || !overlay.pdev->enabled || (overlay.pdev != changed && HasItsUnits(overlay))) continue;
+    if (!overlay.pdev || !overlay.pdev->enabled) continue;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
+    if (overlay.pdev != changed && HasItsUnits(overlay)) {
+      if (overlay.isLate) ShowAgain(&overlay);
+      continue;
+    }
     DeleteMembers(&overlay);
     if (!HeadOverlayBuildAndCreate(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
     ShowAgain(&overlay);
@@ -216,10 +221,23 @@ void HeadOverlayOnViewport(uint32_t event, uint32_t, const RECTL* part, const RE
   }
   if (!overlay->pdev || !overlay->pdev->enabled) return;
   SetViewports(overlay);
-  if (!overlay->isRecorded) return;
-  const CHwAccessGuard access(pdev->adapter);
-  const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
-  ShowAgain(overlay);
+  overlay->isLate = overlay->isRecorded;
+}
+
+// FALSE: the last picture of a film has to be shown first.
+BOOL FollowViews(CPdev* pdev, BOOL mayWait) {
+  const CDevLockGuard lock(pdev);
+  if (!pdev->adapter->overlays) return TRUE;
+  for (HeadOverlayRecord& overlay : pdev->adapter->overlays->heads) {
+    if (!overlay.isLate || !overlay.isRecorded || !overlay.pdev->enabled) continue;
+    const CHwAccessGuard access(pdev->adapter);
+    BOOL isBusy = FALSE;
+    ForEachMember(&overlay, [&](const auto* member) { isBusy = isBusy || member->IsSurfaceBusy(nullptr); });
+    if (isBusy && mayWait) return FALSE;
+    const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
+    ShowAgain(&overlay);
+  }
+  return TRUE;
 }
 
 // The board's utilities have changed the colours of all films.
@@ -479,6 +497,14 @@ static COverlayPlane* PlaneOf(const CPdev* pdev) {
 
 void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL*) {
   if (COverlayPlane* plane = onDisplay ? PlaneOf(pdev) : nullptr) plane->DesktopChanged();
+}
+
+void OverlaysFollowViews(CPdev* pdev) {
+  uint32_t looksLeft = kLooksForFlips;
+  while (!FollowViews(pdev, looksLeft != 0)) {
+    --looksLeft;
+    FlipControllerPause();
+  }
 }
 
 void OverlayVsyncUpdate(CPdev* pdev) {

@@ -29,6 +29,7 @@ struct HeadOverlayRecord {
   COverlayParams current;     // of the last film that was shown or hidden
   BOOL isRecorded = FALSE;    // `current` means something
   BOOL isUnchanged = FALSE;   // and the outputs are as it says
+  BOOL isLate = FALSE;        // the desktop's view has moved, and the film hasn't yet
 
   // The part of the desktop that fills the output while that is zoomed. Outlives the films.
   RECTL zoomed = {}, zoomedTo = {};

@@ -9,6 +9,7 @@
 #include "driver/display/display_users.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/draw_users.h"
 #include "driver/draw2d/pointer/turned_pointer.h"
 #include "driver/memory/vidmem_layout.h"
 
@@ -284,11 +285,8 @@ LONG Limit(LONG value) {
   state->hidden = FALSE;
 }
 
-}  // namespace
-
-ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot,
-                                 LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl) {
-  CPdev* pdev = PdevOf(pso->dhpdev);
+ULONG SetShape(CPdev* pdev, SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot, LONG yHot,
+               LONG x, LONG y, const RECTL* prcl, ULONG fl) {
   // Heads change hands under the lock.
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return SPS_DECLINE;
@@ -314,8 +312,6 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
   return isShown ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE;
 }
 
-namespace {
-
 bool MovesByRegisters(const CPdev* pdev) {
   const CPointerPlane* plane = pdev->draw2d->pointer->current;
   return plane->flags & kShowsHardware && static_cast<const CHwPointer*>(plane)->MovesByRegisters() &&
@@ -338,11 +334,24 @@ bool MovesByRegisters(const CPdev* pdev) {
 
 }  // namespace
 
+ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot,
+                                 LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl) {
+  CPdev* pdev = PdevOf(pso->dhpdev);
+  const ULONG answer = SetShape(pdev, pso, psoMask, psoColor, pxlo, xHot, yHot, x, y, prcl, fl);
+  OverlaysFollowViews(pdev);
+  return answer;
+}
+
 void DDICALL DrvMovePointer(SURFOBJ* pso, LONG x, LONG y, RECTL*) {
   CPdev* pdev = PdevOf(pso->dhpdev);
   if (__atomic_load_n(&pdev->adapter->lockFlag, __ATOMIC_RELAXED)) [[unlikely]] {
     if (MoveMeanwhile(pdev, pso, x, y)) return;
   }
-  CDevLockGuard lock(pdev);
-  if (pdev->enabled) Move(pdev, pso, x, y);
+  {
+    CDevLockGuard lock(pdev);
+    if (!pdev->enabled) return;
+    Move(pdev, pso, x, y);
+    if (!IsPointerFollowed(pdev->displayConfigs, pdev->displayHead)) [[likely]] return;
+  }
+  OverlaysFollowViews(pdev);
 }
