@@ -68,15 +68,20 @@ uint32_t CCrtcUnit::ReadStartAddress(uint32_t buffer) const { return RegRead(ada
 uint32_t CCrtcUnit::ReadSurfaceReg() const { return RegRead(adapter, PipeSurface(pipe)); }
 void CCrtcUnit::WriteSurfaceReg(uint32_t value) { RegWrite(adapter, PipeSurface(pipe), value); }
 
-void CCrtcA::WaitVblank() const {
-  const auto line = [&] { return RegRead(adapter, PipeCurrentLine(pipe)) & kPipeLineMask; };
-  const uint32_t blank = RegRead(adapter, PipeBlankLine(pipe)) & kPipeLineMask;
-  for (uint32_t i = 0; i < kMostLooks && line() > blank; ++i) KernelPause("end of a blank");
-  for (uint32_t i = 0; i < kMostLooks && line() <= blank; ++i) KernelPause("blank");
+void CCrtcUnit::WaitVblank() const {
+  uint32_t last = kNoLook;
+  for (uint32_t i = 0; i < kMostLooks && !HasBlanked(&last); ++i) KernelPause("blank");
 }
-void CCrtcB::WaitVblank() const {
-  const uint32_t before = ReadControl();
-  for (uint32_t i = 0; i < kMostLooks && !((ReadControl() ^ before) & kPipeBlankToggle); ++i) KernelPause("blank");
+BOOL CCrtcA::HasBlanked(uint32_t* last) const {
+  const auto line = [&](uint32_t offset) { return RegRead(adapter, offset) & kPipeLineMask; };
+  const uint32_t before = *last;
+  *last = line(PipeCurrentLine(pipe)) > line(PipeBlankLine(pipe));
+  return *last && !before;
+}
+BOOL CCrtcB::HasBlanked(uint32_t* last) const {
+  const uint32_t before = *last;
+  *last = ReadControl() & kPipeBlankToggle;
+  return *last != before && before != kNoLook;
 }
 
 BOOL CCrtcOverlay::HasBlanks() const { return (RegRead(adapter, PipeControl(unit)) & kPipeEnable) != 0; }
@@ -167,6 +172,25 @@ void CCrtcGroup::ResetBase() {
     const uint32_t own = unit->ReadStartAddress(0);
     unit->baseOffset = own > start ? own - start : 0;
   });
+}
+
+uint32_t DarkenPipes(const CAdapter* adapter, uint32_t pipes) {
+  uint32_t last[kDisplayPipes], lit = 0;
+  for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
+    last[pipe] = CCrtcUnit::kNoLook;
+    if (pipes >> pipe & 1 && adapter->displayUnits[pipe]->IsEnabled()) lit |= 1u << pipe;
+  }
+  const uint32_t dark = lit;
+  for (uint32_t i = 0; lit; ++i) {
+    for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
+      CCrtcUnit* unit = adapter->displayUnits[pipe];
+      if (!(lit >> pipe & 1) || (!unit->HasBlanked(&last[pipe]) && i < kMostLooks)) continue;
+      unit->WriteControl(unit->ReadControl() & ~kPipeEnable);
+      lit &= ~(1u << pipe);
+    }
+    if (lit) KernelPause("blanks of several outputs");
+  }
+  return dark;
 }
 
 // ---- Those of the board ---------------------------------------------------------------------------------------------

@@ -56,6 +56,10 @@ class CCrtcUnit : public CCrtc {
   uint32_t ReadStartAddress(uint32_t buffer) const override;
   uint32_t ReadSurfaceReg() const override;
   void WriteSurfaceReg(uint32_t value) override;
+  void WaitVblank() const override;
+  // For who waits for several pipes: a blank has begun since the last look. What was seen then stays in `last`.
+  static constexpr uint32_t kNoLook = 0xFFFFFFFF;
+  virtual BOOL HasBlanked(uint32_t* last) const = 0;
 
   uint32_t pipe;
   uint32_t baseOffset = 0;  // of the pipe's part of the picture
@@ -64,14 +68,14 @@ class CCrtcUnit : public CCrtc {
 class CCrtcA final : public CCrtcUnit {
  public:
   CCrtcA(CAdapter* adapter, uint32_t unit) : CCrtcUnit(adapter, unit) {}
-  void WaitVblank() const override;
+  BOOL HasBlanked(uint32_t* last) const override;
 };
 // Pipes 2 and 3.
 class CCrtcB : public CCrtcUnit {
  public:
   CCrtcB(CAdapter* adapter, uint32_t unit) : CCrtcUnit(adapter, 2 + unit) {}
   void SetPairedField(uint32_t* control, BOOL paired) const override;
-  void WaitVblank() const override;
+  BOOL HasBlanked(uint32_t* last) const override;
 };
 
 // One of these as an overlay, which has the blanks of the pipe below it.
@@ -115,6 +119,9 @@ class CCrtcGroup final : public CCrtc {
  private:
   CCrtcUnit* First() const;
 };
+
+// Each of these pipes of the board goes dark at its next blank. The answer has a bit for those that weren't.
+uint32_t DarkenPipes(const CAdapter* adapter, uint32_t pipes);
 
 // Of the board, in CAdapter::displayUnits.
 BOOL DisplayUnitsCreate(CAdapter* adapter);

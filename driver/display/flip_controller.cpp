@@ -80,15 +80,8 @@ BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& 
     for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe)
       if (pipes >> pipe & 1) act(adapter->displayUnits[pipe]);
   };
-  uint32_t dark = 0;
-  forEachPipe(controller->pipes, [&](CCrtcUnit* unit) {
-    if (unit->IsEnabled()) {
-      unit->WaitVblank();
-      unit->WriteControl(unit->ReadControl() & ~kPipeEnable);
-      dark |= 1u << unit->pipe;
-    }
-    unit->WriteSurfaceReg(form);
-  });
+  const uint32_t dark = DarkenPipes(adapter, controller->pipes);
+  forEachPipe(controller->pipes, [form](CCrtcUnit* unit) { unit->WriteSurfaceReg(form); });
   const BOOL isQueued = FlipControllerRequest(controller, flip);
   NotificationsWait(adapter);
   forEachPipe(dark, [](CCrtcUnit* unit) {

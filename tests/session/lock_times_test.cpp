@@ -81,7 +81,7 @@ TEST_F(LockTimes, OfFilmsOnDesktopsThatAreEnlarged) {
 }
 
 TEST_F(LockTimes, OfGamesThatEnd) {
-  for (const uint32_t outputs : {1}) {
+  for (const uint32_t outputs : {1, 3}) {
     for (const host::ShownSurface& shown : {host::ShownSurface(), {kSurfaceDeeper, 0, 1}}) {
       SCOPED_TRACE(testing::Message() << outputs << " outputs, " << shown.kind);
       Start(shown, outputs);
