@@ -93,10 +93,10 @@ BOOL HasToBeFlipped(CClient* client) {
 }
 
 // FALSE: the screen has to show something else first.
-BOOL CloseOffScreen(CClient* client, CAdapter* adapter) {
+BOOL CloseOffScreen(CClient* client, CAdapter* adapter, BOOL mayWait) {
   const CDevLockGuard lock(adapter);
   if (!client->adapter) return TRUE;
-  {
+  if (mayWait) {
     const CHwAccessGuard access(adapter);
     const CFpuGuard fpu(&client->pdev->fpuArea);
     if (HasToBeFlipped(client)) return FALSE;
@@ -109,9 +109,11 @@ BOOL CloseOffScreen(CClient* client, CAdapter* adapter) {
 BOOL DDICALL ClientProcessCleanup(DRIVEROBJ* lifetime) {
   auto* client = static_cast<CClient*>(lifetime->pvObj);
   if (!client) return FALSE;
-  CAdapter* adapter;
-  while ((adapter = __atomic_load_n(&client->adapter, __ATOMIC_ACQUIRE)) && !CloseOffScreen(client, adapter))
+  for (uint32_t looksLeft = kLooksForFlips;; --looksLeft) {
+    CAdapter* adapter = __atomic_load_n(&client->adapter, __ATOMIC_ACQUIRE);
+    if (!adapter || CloseOffScreen(client, adapter, looksLeft != 0)) break;
     FlipControllerPause();
+  }
   delete client;
   return TRUE;
 }
@@ -180,7 +182,7 @@ uint32_t ClientEscCreateClient(const ClientCall& call, const ClientCreate& reque
 }
 
 uint32_t ClientEscDestroyClient(const ClientCall& call, const ClientDestroy&, ClientReply*) {
-  if (HasToBeFlipped(call.client)) return kClientNotYet;
+  if (call.mayWait && HasToBeFlipped(call.client)) return kClientNotYet;
   ClientDelete(call.client);
   return kClientDone;
 }

@@ -113,9 +113,9 @@ uint32_t Check(const ClientCall& call, Need need) {
   return need != kNothing && need != kKnownClient && !call.pdev->enabled ? kClientDisabled : kClientDone;
 }
 
-uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
+uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply, BOOL mayWait) {
   CDevLockGuard lock(pdev);
-  const ClientCall call = {pdev, FindClient(pdev, static_cast<const ClientRequest*>(request)->client)};
+  const ClientCall call = {pdev, FindClient(pdev, static_cast<const ClientRequest*>(request)->client), mayWait};
   if (const uint32_t status = Check(call, row.need)) return status;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->fpuArea);
@@ -132,12 +132,12 @@ uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
 }
 
 // The configuration tells of all boards: none of their devices may end meanwhile.
-uint32_t RunBesideOthers(CPdev* pdev, const Row& row, const void* request, void* reply) {
+uint32_t RunBesideOthers(CPdev* pdev, const Row& row, const void* request, void* reply, BOOL mayWait) {
   const CWindowsGuard devices;
-  return Run(pdev, row, request, reply);
+  return Run(pdev, row, request, reply, mayWait);
 }
 
-uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
+uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output, BOOL mayWait) {
   if (!pdev) return kClientNoDevice;
   if (!input) return kClientNoInput;
   if (inputBytes < 4 || inputBytes > 0x7FFFFFFF) return kClientWrongInputSize;
@@ -157,7 +157,8 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
   }
   const bool hasMore = outputBytes > sizeof(ClientReply);  // than the status
   if (hasMore) MemCopyBytes(reply, output, outputBytes);
-  const uint32_t status = (function == ClientGetConfig::kNumber ? RunBesideOthers : Run)(pdev, row, request, reply);
+  const auto run = function == ClientGetConfig::kNumber ? RunBesideOthers : Run;
+  const uint32_t status = run(pdev, row, request, reply, mayWait);
   if (hasMore && !status) MemCopyBytes(output, reply, outputBytes);
   return status;
 }
@@ -165,8 +166,11 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
 }  // namespace
 
 uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
-  uint32_t status;
-  while ((status = Serve(pdev, inputBytes, input, outputBytes, output)) == kClientNotYet) FlipControllerPause();
+  uint32_t status, looksLeft = kLooksForFlips;
+  while ((status = Serve(pdev, inputBytes, input, outputBytes, output, looksLeft != 0)) == kClientNotYet) {
+    if (looksLeft) --looksLeft;
+    FlipControllerPause();
+  }
   if (status > kClientNoInput && inputBytes >= 4 && FirstWord(input) == ClientQueryHead::kNumber)
     status = kClientNotListed;  // whatever it was
   if (output && outputBytes >= sizeof status) {

@@ -7,6 +7,7 @@
 struct ClientCall {
   CPdev* pdev;      // whose escape it is
   CClient* client;  // null for the requests that name none
+  BOOL mayWait;     // for a flip, without the device lock
 };
 
 // Each answers a ClientStatus, or that it has to wait for a flip: then it is called again, and others draw meanwhile.

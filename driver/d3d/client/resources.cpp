@@ -573,7 +573,7 @@ uint32_t ClientEscDestroyResource(const ClientCall& call, const ClientDestroyRes
   if (!request.resource) return kClientNoResource;
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientUnknownResource;
-  if (ClientHasToBeFlipped(resource)) return kClientNotYet;
+  if (call.mayWait && ClientHasToBeFlipped(resource)) return kClientNotYet;
   call.client->resources.Erase(request.resource);
   delete resource;
   return kClientDone;
