@@ -309,7 +309,8 @@ TEST_F(PixelPrograms, DrawWithMoreThanTheCombinerDoes) {
     shader.End();
     ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * shader.tokens.size(), shader.tokens.data()), DD_OK);
     const uint32_t pixel = Drawn();
-    for (uint32_t i = 0; i < 3; ++i) EXPECT_NEAR(pixel >> (16 - 8 * i) & 0xFF, 255 * inputs.diffuse[i], 4) << opcode;
+    for (uint32_t i = 0; i < 3; ++i)  // each of the eight products is rounded
+      EXPECT_NEAR(pixel >> (16 - 8 * i) & 0xFF, 255 * inputs.diffuse[i], 8) << opcode;
   }
 }
 
