@@ -257,6 +257,7 @@ BOOL HeadOutputCapsTest(CPdev* pdev, uint32_t factors) {
   CDisplayConfigManager* manager = pdev->displayConfigs;
   const BOOL hasBorders = head->currentMode.outputMask & (kMaskBorders | kMaskBorders2);
   if (DisplayHasConfig(manager, head, kConfigWide) || DisplayHasConfig(manager, head, kConfigGrid) ||
+      head->currentMode.columns > 1 || head->currentMode.rows > 1 ||
       (hasBorders && DisplayConfigIsActive(manager, head, kConfigDesktop))) {
     allowed &= 1;
   }

@@ -39,10 +39,10 @@ BOOL ConfigListAttach(CConfigListSet* set, BOOL attach, CDisplayConfig* config) 
 CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayConfig* config) {
   if (!config || config->kind != kListExclusive) return nullptr;
   CDisplayConfig* last = set->OfKind(kListExclusive).last;
-  if (config == last) return config->previous;
-  if (!(config->flags & kConfigMayReplace)) return nullptr;
+  const BOOL isLast = config == last;
+  if (!isLast && !(config->flags & kConfigMayReplace)) return nullptr;
   for (CDisplayConfig* entry = last; entry; entry = entry->previous)
-    if (entry != config && entry->flags & kConfigMayReplace) return entry;
+    if (entry != config && !entry->leaves && (isLast || entry->flags & kConfigMayReplace)) return entry;
   return nullptr;
 }
 
@@ -58,6 +58,6 @@ CDisplayConfig* ConfigListCurrent(CConfigListSet* set) {
 CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type) {
   for (const CConfigList& list : set->lists)
     for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
-      if (entry->type == type) return entry;
+      if (entry->type == type && !entry->leaves) return entry;
   return nullptr;
 }

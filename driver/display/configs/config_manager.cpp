@@ -44,10 +44,17 @@ constexpr BOOL IsDesktopType(uint32_t type) {
   return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
 }
 
+// The same, also below a picture that covers it.
+CDisplayConfig* ShownDesktop(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  CDisplayConfig* config = ShownOf(manager, head);
+  while (config && !IsDesktopType(config->type)) config = ShownFrom(config->previous);
+  return config;
+}
+
 // The desktop that was chosen last, also below a picture that covers it.
 CDisplayConfig* LastDesktop(CConfigListSet* lists) {
   CDisplayConfig* config = lists->OfKind(kListExclusive).last;
-  while (config && !IsDesktopType(config->type)) config = config->previous;
+  while (config && (!IsDesktopType(config->type) || config->leaves)) config = config->previous;
   return config;
 }
 
@@ -206,7 +213,7 @@ BOOL Start(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* c
 // The partner shows its desktop again on outputs that it had to leave.
 void GiveOutputsBack(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t outputs) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
-  CDisplayConfig* config = partner ? ShownOf(manager, partner) : nullptr;
+  CDisplayConfig* config = partner ? ShownDesktop(manager, partner) : nullptr;
   const CPdev* pdev = partner ? DisplayHeadPdev(partner) : nullptr;
   uint32_t actions = 0;
   if (!config || !pdev || !(config->mode.outputMask & outputs & kAnyOutput)) return;
@@ -225,8 +232,8 @@ void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* co
   config->AfterStop();
   CPdev* pdev = DisplayHeadPdev(head);
   if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
-  // A view of the head's own desktop was on the partner's output. By now it may be asked for elsewhere.
-  if (config->type == kConfigPartnerView && !IsOnOwnOutput(head, config)) {
+  // It may have covered the partner's desktop.
+  if (config->type == kConfigPartnerView) {
     const ConfigState before = config->state;
     config->state = ConfigState::Inactive;  // else it would take the pointer from the partner's desktop
     GiveOutputsBack(manager, head, config->mode.outputMask);
@@ -261,11 +268,9 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
 // While the other head's desktop covers its output, head 1 has nothing to show a picture on.
 BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
   if (head->headIndex != 1 || head->spanningOwner) return TRUE;
-  const CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
-  if (!other) return TRUE;
-  const ModeRecord& shown = other->waits ? manager->heads[0]->currentMode : other->mode;
+  const CDisplayConfig* other = ShownOf(manager, manager->heads[0]);
   // The panel may have given it back.
-  return !(shown.outputMask & kMaskShownOn[1]) || IsOutputOnHead(head->adapter->headTable, 1, 1);
+  return !other || !(other->mode.outputMask & kMaskShownOn[1]) || IsOutputOnHead(head->adapter->headTable, 1, 1);
 }
 
 // Becomes the head's configuration without reaching the hardware.
@@ -319,9 +324,10 @@ class RemovedConfigs {
     auto goes = [&](const CDisplayConfig* config) {
       return config->kind != kListSwitch || (all && config->type != kConfigModeSet);
     };
+    const CDisplayConfig* shown = ShownOf(manager, head);
     for (uint32_t kind = std::size(lists->lists); kind > 0; --kind) {
       for (CDisplayConfig* entry = lists->OfKind(kind).last; entry; entry = entry->previous) {
-        if (!goes(entry) || entry->state != ConfigState::Active) continue;
+        if (!goes(entry) || (entry->state != ConfigState::Active && entry != shown)) continue;
         LeaveDefaultModes(manager, entry);
         Stop(manager, head, entry);
       }
@@ -350,9 +356,10 @@ class RemovedConfigs {
     CConfigListSet* lists = ListsOf(manager_, head_);
     while (CDisplayConfig* config = TakeFirst()) ConfigListAttach(lists, TRUE, config);
     uint32_t actions = 0;
+    const CDisplayConfig *desktop = ShownDesktop(manager_, head_), *shown = ShownOf(manager_, head_);
     for (CConfigList& list : lists->lists) {
       for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
-        if (entry->kind != kListSwitch && entry->state == ConfigState::Active && !entry->waits)
+        if (entry->kind == kListAdditive || entry == desktop || entry == shown)
           Start(manager_, head_, entry, &actions);
     }
   }
@@ -371,13 +378,13 @@ class RemovedConfigs {
 
 BOOL BringStoredBack(CDisplayConfigManager* manager, CDisplayHead* head, CPdev* pdev) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
-  if (!MaySwitch(manager, head) && partner && DisplayHasConfig(manager, partner, kConfigDesktop)) {
+  const CDisplayConfig* desktop = partner ? ShownDesktop(manager, partner) : nullptr;
+  if (!MaySwitch(manager, head) && desktop && desktop->type == kConfigDesktop) {
     const ModeSetParameters& asked = head->parameters.modeSet;
     const ModeRecord& shown = head->currentMode;
     const BOOL isSame =
         asked.width == shown.width && asked.height == shown.height && asked.bitsPerPixel == shown.bitsPerPixel;
-    if (!isSame && CurrentOf(manager, partner)->type != kConfigDesktop)
-      DisplaySwitchConfig(manager, partner, TRUE, kConfigDesktop);
+    if (!isSame) DisplaySwitchConfig(manager, partner, FALSE, kConfigPartnerView);
   }
 
   BOOL any = FALSE;
@@ -428,14 +435,6 @@ void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
   if (CPdev* pdev = DisplayHeadPdev(head)) pdev->headHasChanged = TRUE;
 }
 
-// The miniport has forgotten the view, and the desktop may have another size.
-void ShowViewAgain(CDisplayConfigManager* manager, CDisplayHead* partner, const CDisplayHead* followed) {
-  const CDisplayConfig* config = ShownOf(manager, partner);
-  if (config && config->type == kConfigPartnerView &&
-      partner->parameters.partnerView.followedHead == followed->headIndex)
-    DisplaySwitchConfig(manager, partner, TRUE, kConfigPartnerView);
-}
-
 BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (enable) {
     const uint32_t outputs = head->currentMode.outputMask;
@@ -446,7 +445,6 @@ BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL 
       partner->changeFlags = 0;  // some may be left from a change that waits
       Reestablish(manager, partner);
     } else {
-      ShowViewAgain(manager, partner, head);
       // A wide desktop covered them. The view that comes back with the desktop may do so again.
       if (const CDisplayConfig* shown = CurrentOf(manager, head))
         GiveOutputsBack(manager, head, outputs & ~(head->currentMode.outputMask | shown->mode.outputMask));
@@ -514,10 +512,23 @@ void PutOff(CDisplayHead* head, const CDisplayConfig* config) {
 }
 
 BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  if (type == kConfigPartnerView) {
+    // The miniport has room for one view: the partner's ends, unless this one is refused.
+    CDisplayHead* partner = DisplayPartnerHead(manager, head);
+    if (partner && DisplayHasConfig(manager, partner, type)) {
+      if (!DisplaySwitchConfig(manager, partner, FALSE, type)) return FALSE;
+      const BOOL done = SwitchOn(manager, head, type);
+      if (!done) SwitchOn(manager, partner, type);
+      return done;
+    }
+  }
   CConfigListSet* lists = ListsOf(manager, head);
   CDisplayConfig* config = ConfigListFindByType(lists, type);
+  // A desktop that has been chosen since goes on waiting below the view.
+  if (config && type == kConfigPartnerView) ConfigListAttach(lists, TRUE, config);
   CDisplayConfig* replaced = ConfigListReplaced(lists, config);
-  const BOOL isNew = !config || config == replaced;  // the current one is replaced by a copy of its type
+  CDisplayConfig* const covered = config != replaced && config == ShownDesktop(manager, head) ? config : nullptr;
+  const BOOL isNew = !config || config == replaced || covered;  // what is shown is replaced by a copy of its type
   if (isNew) {
     config = DisplayConfigCreate(manager, head, type);
     if (!config) return FALSE;
@@ -538,6 +549,7 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
     DisplaySwitchPostActions(manager, head, actions);
     EnterDefaultModes(manager, config);
     if (isCopy) delete replaced;
+    if (covered) Discard(lists, covered);
     return TRUE;
   }
 
@@ -546,6 +558,7 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
   if (waits && !isCopy && config->flags & kConfigAttachLater) {
     ConfigListAttach(lists, TRUE, config);
     config->waits = TRUE;
+    if (covered) covered->leaves = TRUE;
     return TRUE;
   }
   if (waits && !(config->flags & kConfigAttachLater)) PutOff(head, config);
@@ -580,7 +593,12 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
     if (!next) return FALSE;
   }
   const BOOL isCover = !IsDesktopType(type) && config == ShownOf(manager, head);
+  const BOOL isShownDesktop = config == ShownDesktop(manager, head);
   if (config->kind == kListExclusive && !isCurrent) {
+    if (isShownDesktop) {
+      config->leaves = TRUE;
+      return TRUE;
+    }
     if (isCover) Stop(manager, head, config);
     Discard(lists, config);
     if (isCover) Uncover(manager, head);
@@ -589,15 +607,19 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
 
   LeaveDefaultModes(manager, config);
   uint32_t actions = 0;
-  const BOOL done = (!next || next->ModeSetup(head)) && DisplaySwitchLayer(manager, head, next, config, &actions);
+  // What a picture covered is set up already, and what the partner's desktop covers isn't shown.
+  const BOOL isReady = !next || (isCover && !isNew && !next->waits) || next->ModeSetup(head);
+  const BOOL done = isReady &&
+      DisplaySwitchLayer(manager, head, MaySwitch(manager, head) ? next : nullptr, config, &actions);
   if (!done && !head->changeFlags) {
     EnterDefaultModes(manager, config);
     if (isNew) delete next;
     return FALSE;
   }
   // With changes pending the next mode set shows the other configuration.
-  if (!done) Stop(manager, head, config);
-  ConfigListAttach(lists, FALSE, config);
+  config->leaves = !done && isShownDesktop;
+  if (!done && !config->leaves) Stop(manager, head, config);
+  if (!config->leaves) ConfigListAttach(lists, FALSE, config);
   if (next) {
     ConfigListAttach(lists, TRUE, next);
     next->waits = !done;
@@ -605,7 +627,7 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
   if (done) DisplaySwitchPostActions(manager, head, actions);
   else if (isCover) Uncover(manager, head);
   EnterDefaultModes(manager, next);
-  delete config;
+  if (!config->leaves) delete config;
   return TRUE;
 }
 
@@ -649,7 +671,7 @@ void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
   uint32_t index = 0, reply;
   for (const CConfigList& list : ListsOf(manager, head)->lists) {
     for (const CDisplayConfig* entry = list.first; entry; entry = entry->next) {
-      if (!(entry->flags & kConfigStateStored)) continue;
+      if (!(entry->flags & kConfigStateStored) || entry->leaves) continue;
       const StoreTypeRequest request = {head->headIndex, index, entry->type, entry == desktop};
       if (MiniportRequest232034(&pdev->miniport, &request, &reply)) ++index;  // the list has no holes
     }
@@ -688,6 +710,20 @@ void RefreshOutputProperties(CPdev* pdev) {
   if (!MiniportGetOutputBlock(&pdev->miniport, &request, &properties)) return;
   properties.mask = kAllOutputProperties;
   MiniportSetOutputBlock(&pdev->miniport, &properties, &reply);
+}
+
+// With each mode of a desktop the miniport forgets the view, whose own desktop may have another size by now.
+void ShowLostView(CDisplayConfigManager* manager) {
+  const OutputTable& shown = manager->heads[0]->adapter->headTable->mirror->outputs;
+  for (CDisplayHead* head : manager->heads) {
+    const CDisplayConfig* view = ShownOf(manager, head);
+    if (!view || view->type != kConfigPartnerView) continue;
+    BOOL isLost = TRUE;
+    for (uint32_t output = 0; output < kOutputs; ++output)
+      if (view->mode.outputMask & kMaskShownOn[output] && shown.outputs[output].active) isLost = FALSE;
+    if (isLost && !DisplaySwitchConfig(manager, head, TRUE, kConfigPartnerView))
+      DisplaySwitchConfig(manager, head, FALSE, kConfigPartnerView);
+  }
 }
 
 }  // namespace
@@ -819,6 +855,7 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
   if (head->trial) return TrySwitch(manager, head, enable, type);
 
   const BOOL done = DisplaySwitchConfig(manager, head, enable, type);
+  ShowLostView(manager);
   if (done && !enable && IsDesktopType(type)) AgreeOnCovered(manager, head);
   // Not only what changes the layout: a desktop may have waited for its mode set in vain.
   if (done && (IsDesktopType(type) || (type != kConfigModeSet && head->changeFlags & kChangeLayout)))

@@ -64,7 +64,8 @@ class CDisplayConfig : public DevObject {
   uint32_t flags = kConfigEvery;
   uint32_t kind = 0;  // ConfigListKind
   ConfigState state = ConfigState::Inactive;
-  BOOL waits = FALSE;  // for the next mode set, and until then the head shows what it showed before
+  BOOL waits = FALSE;   // for the next mode set, and until then the head shows what it showed before
+  BOOL leaves = FALSE;  // with the next mode set, and until then the head shows it, but nobody finds it
   uint32_t rotation = 0;
   uint32_t type;
   CDisplayConfig* previous = nullptr;  // in its list
