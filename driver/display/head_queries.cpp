@@ -301,6 +301,7 @@ BOOL HeadReapplyMode(CPdev* pdev, CDisplayHead* head, uint32_t rotation) {
     wide.rotation = rotation;
     return DisplayApplyOrKeep(manager, head, kConfigWide, &wide);
   }
+  head->changeFlags = 0;
   if (rotation == head->currentMode.rotation) return TRUE;
   DesktopParameters desktop = head->parameters.desktop;
   desktop.rotation = rotation;

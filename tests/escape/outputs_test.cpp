@@ -243,6 +243,9 @@ TEST_F(OutputRequests, SpanBothHeads) {
                         {kFeatureSpanning1, 0, {{0, 2}, {0, 0}}},
                         {kFeatureSpanning, 0, {{2, 0}, {2, 0}}}}) {
     ASSERT_EQ(session.Ask(kSetFeature, {c.feature, 2, 0}, c.asked)[0], 1u);
+    constexpr uint32_t kNoRotation = 1, kNoModeSet = 16;
+    const auto turned = session.Ask(kSetFeatureParameters, {kFeatureRotation, 0, 1, 0, kNoRotation}, c.asked);
+    EXPECT_EQ(turned[1], kNoModeSet);
     for (const bool isNew : {false, true}) {
       SCOPED_TRACE(testing::Message() << "feature " << c.feature << " by head " << c.asked << ", new " << isNew);
       if (isNew) {
