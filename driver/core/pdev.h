@@ -66,6 +66,12 @@ struct C2dHwContext {
   uint32_t semaphoreHolds = 0;  // operations under way, one inside the other, since one took the engine's semaphore
 };
 
+// A kind of desktop (ConfigType) with its parameters.
+struct DesktopChoice {
+  uint32_t type;
+  uint32_t parameters[4];
+};
+
 // What utilities did to the display since somebody last asked.
 struct PendingChange {
   uint32_t flags = 0;
@@ -128,6 +134,7 @@ class CPdev : public DevObject {
   CNotifyList* notifyList = nullptr;    // the same
   BOOL headHasChanged = FALSE;          // those who follow it hear of that after the next mode set
   PendingChange pendingChange;
+  DesktopChoice shownDesktop = {};  // as it was set last: it comes back like that when another kind has been chosen
   UtilityState* utilities = nullptr;  // null until one asks something
   ConfigModeCache* configModes = nullptr;  // null until somebody asks for them
   CHeadPointers* headPointers = nullptr;  // null until there is a hardware pointer

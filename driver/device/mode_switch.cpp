@@ -112,9 +112,8 @@ BOOL Show(CPdev* pdev) { return PickMode(pdev) && PrimarySurfacesSetResident(pde
 
 // Another kind of desktop has been chosen since, which has no mode of this size. It goes on waiting for its own.
 BOOL ShowAsBefore(CPdev* pdev) {
-  const DesktopChoice before = pdev->displayHead->lastSpread;
-  if (!before.type) return FALSE;
-  const DesktopChoice chosen = DisplayChooseDesktop(pdev, before);
+  if (!pdev->shownDesktop.type) return FALSE;
+  const DesktopChoice chosen = DisplayChooseDesktop(pdev, pdev->shownDesktop);
   const BOOL isShown = Show(pdev);
   DisplayChooseDesktop(pdev, chosen);
   return isShown;

@@ -38,8 +38,6 @@ class CDisplayHead : public DevObject {
     uint32_t type;
     uint32_t words[4];
   } restore = {};
-  // The last desktop over several outputs: a device of its size may come back when another kind has been chosen.
-  DesktopChoice lastSpread = {};
 
   // Options that belong to no type.
   uint32_t outputWord = 0;        // for the miniport, with the colour bars

@@ -305,7 +305,8 @@ TEST_F(Panels, KnowTheSizeOfTheNextDesktop) {
   EXPECT_EQ(Difference(0, 1), "");
 }
 
-// A full-screen program comes and goes before the system sets the mode of another kind of desktop.
+// Full-screen programs come and go before the system sets the mode of another kind of desktop, which the second one
+// has already.
 TEST_F(Panels, ShowTheOldDesktopUntilTheChosenOneIsSet) {
   struct Case { uint32_t shown, outputs, next, nextOutputs; };
   for (const auto& [shown, outputs, next, nextOutputs] :
@@ -321,12 +322,14 @@ TEST_F(Panels, ShowTheOldDesktopUntilTheChosenOneIsSet) {
       ASSERT_TRUE(session->heads[0]->AssertMode(false));
       {
         host::Display program(*session->driver, static_cast<DEVICE_OBJECT*>(session->miniport.Device(0)));
-        ASSERT_TRUE(program.EnablePdev(host::Mode(128, 96, 32)) && program.EnableSurface());
+        const DEVMODEW mode = round ? host::Mode(change.width, change.height, 32) : host::Mode(128, 96, 32);
+        ASSERT_TRUE(program.EnablePdev(mode) && program.EnableSurface());
       }
       ASSERT_TRUE(session->heads[0]->AssertMode(true));
       Paint(0);
       EXPECT_EQ(Difference(0, outputs), "");
     }
+    ASSERT_TRUE(session->heads[0]->AssertMode(false));
     ASSERT_TRUE(Show(0, change.width, change.height));
     EXPECT_EQ(Difference(0, nextOutputs), "");
     TearDown();

@@ -417,10 +417,9 @@ BOOL Reestablish(CDisplayConfigManager* manager, CDisplayHead* head) {
     head->changeFlags = 0;
     return FALSE;
   }
-  const CDisplayConfig* desktop = LastDesktop(ListsOf(manager, head));
-  if (desktop && desktop->type != kConfigDesktop) {
-    head->lastSpread.type = desktop->type;
-    DisplayHeadConfigParams(head, FALSE, desktop->type, &head->lastSpread.parameters);
+  if (const CDisplayConfig* desktop = LastDesktop(ListsOf(manager, head))) {
+    pdev->shownDesktop.type = desktop->type;
+    DisplayHeadConfigParams(head, FALSE, desktop->type, pdev->shownDesktop.parameters);
   }
   return TRUE;
 }
@@ -867,10 +866,15 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
 DesktopChoice DisplayChooseDesktop(CPdev* pdev, const DesktopChoice& desktop) {
   CDisplayHead* head = pdev->displayHead;
   DesktopChoice before = {kConfigDesktop, {}};
-  ForStoredTypes(pdev, head, [&](uint32_t type) { return IsDesktopType(before.type = type); });
-  DisplayHeadConfigParams(head, FALSE, before.type, &before.parameters);
-  ConfigParameters parameters = desktop.parameters;
-  DisplayHeadConfigParams(head, TRUE, desktop.type, &parameters);
+  static_assert(sizeof(DesktopParameters) == sizeof before.parameters &&
+                sizeof(WideParameters) == sizeof before.parameters);  // the longest
+  ForStoredTypes(pdev, head, [&](uint32_t type) {
+    if (IsDesktopType(type)) before.type = type;
+    return IsDesktopType(type);
+  });
+  DisplayHeadConfigParams(head, FALSE, before.type, before.parameters);
+  DesktopChoice next = desktop;
+  DisplayHeadConfigParams(head, TRUE, next.type, next.parameters);
 
   uint32_t count = 0, reply;
   const StoreTypeRequest stored = {head->headIndex, 0, desktop.type, 1};

@@ -94,10 +94,6 @@ union ConfigParameters {
   GridParameters grid;
   TimingParameters timing;
 };
-struct DesktopChoice {
-  uint32_t type;
-  ConfigParameters parameters;
-};
 static_assert(sizeof(PartnerViewParameters) == 72 && sizeof(ModeSetParameters) == 40 && sizeof(TimingParameters) == 24);
 
 // The mode of an output that mirrors video, beside the parameters of the default modes.
