@@ -449,6 +449,31 @@ TEST_F(Mirror, OutlivesAnotherMode) {
   }
 }
 
+// The output's monitor goes and comes while a film runs there. Each time the system sets the desktop's mode anew.
+TEST_F(Mirror, OutlivesItsMonitor) {
+  Start();
+  Player player(Display());
+  Follow(player.process, 4.0f / 3);
+  for (const bool isThere : {true, false, true}) {
+    SCOPED_TRACE(isThere);
+    session->miniport.AlterReply(kRequestQueryConfig, [&](host::Reply& reply) {
+      if (!isThere && static_cast<const QueryConfigRequest*>(reply.input)->key == kLayoutDefaultModes)
+        reinterpret_cast<QueryConfigReply*>(reply.bytes.data())->valid = FALSE;
+    });
+    ASSERT_TRUE(Display().AssertMode(false) && Display().AssertMode(true));
+    ASSERT_TRUE(player.Restart() && player.Open());
+    for (const int luma : {100, 150}) {
+      ASSERT_TRUE(player.Show(luma));
+      const host::Picture shown = Second();
+      ASSERT_EQ(shown.width, isThere ? kOutputWidth : 0);
+      if (isThere) {
+        EXPECT_NEAR(int(host::NarrowColour(shown.At(80, 60)) & 0xFF), Grey(luma), 3);
+      }
+      EXPECT_NEAR(int(host::NarrowColour(session->board.Look(0).At(5, 5)) & 0xFF), Grey(luma), 5);
+    }
+  }
+}
+
 // Whatever is refused, the film runs on the desktop, nothing is lost, and later it is mirrored again.
 TEST_F(Mirror, OutlivesRefusals) {
   Start();

@@ -530,6 +530,13 @@ TEST_F(ScaledOutput, FollowsApplications) {
       EXPECT_EQ(screen->Flip(), DD_OK);
       ExpectShown(All());
     }
+    // The first monitor goes and comes while the program flips.
+    host::Brush own(0x4080C0);
+    host::Canvas(*session->heads[1]->Surface()).Fill(All(), own);
+    EXPECT_EQ(screen->Flip(), DD_OK);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false));
+    EXPECT_EQ(OnlyColour(Shown()), 0xC08040u);
+    ASSERT_TRUE(session->heads[0]->AssertMode(true));
   }
   ExpectShown(All());  // the desktop again
   directDraw.reset();
@@ -662,10 +669,8 @@ TEST_F(ScaledOutput, EndsWithEitherHead) {
       if (leaves == 0 && onHead == 1) ExpectShown(All(), onHead);
       else Shown(onHead);
       session->DisableHead(leaves);
-      // The first head's view gives way to its desktop, the second one's stays without a picture.
-      const host::Picture left = Shown(onHead);
-      for (uint32_t y = 0; leaves == 0 && onHead == 1 && y < left.height; y += 7)
-        for (uint32_t x = 0; x < left.width; x += 7) ASSERT_EQ(host::NarrowColour(left.At(x, y)), 0u);
+      // The view gives way to the output's own desktop.
+      EXPECT_EQ(Shown(onHead).width, leaves == onHead ? 0u : 400u);
       ASSERT_TRUE(Enable(leaves));
       Switch(onHead, FALSE);
       for (uint32_t output : {0, 1}) EXPECT_EQ(session->board.Look(output).width, 400u) << output;

@@ -16,7 +16,7 @@ constexpr SIZEL kSizes[] = {{64, 48}, {48, 36}};
 // What an output shows: colours near its four corners.
 using Corners = std::array<host::Rgb, 4>;
 
-enum class Kind { View, EndView, ChooseWide, SetMode, Zoom };
+enum class Kind { View, EndView, ChooseWide, SetMode, Zoom, Unplug };
 struct Change {
   Kind kind;
   uint32_t head, which, part;
@@ -24,7 +24,7 @@ struct Change {
 
 std::vector<Change> AnyChanges(uint32_t seed, uint32_t count) {
   constexpr Kind kKinds[] = {Kind::View,    Kind::View,    Kind::EndView, Kind::ChooseWide,
-                             Kind::SetMode, Kind::SetMode, Kind::Zoom};
+                             Kind::SetMode, Kind::SetMode, Kind::Zoom,    Kind::Unplug};
   std::mt19937 random(seed);
   std::vector<Change> changes;
   while (changes.size() < count)
@@ -46,12 +46,15 @@ class Board {
   // FALSE when an output shows something else than it should.
   bool Make(const Change& change) {
     const auto& [kind, head, which, part] = change;
+    const bool isOfFirst = kind == Kind::ChooseWide;
+    if (kind != Kind::SetMode && !session_.heads[isOfFirst ? 0 : head]) return true;
     switch (kind) {
       case Kind::View: View(head, which, part); break;
       case Kind::EndView: EndView(head); break;
       case Kind::ChooseWide: ChooseWide(which); break;
       case Kind::SetMode: SetMode(head, which); break;
       case Kind::Zoom: Zoom(head, 1 + which, part % 4); break;
+      case Kind::Unplug: Unplug(head); break;
     }
     return Check();
   }
@@ -90,20 +93,24 @@ class Board {
     }
   }
 
+  // All 0 where it is dark.
   Corners Expected(uint32_t output) const {
-    Corners corners;
+    Corners corners = {};
     const auto part = [&](uint32_t desktop, uint32_t column, uint32_t quarter) {
       for (uint32_t i = 0; i < 4; ++i) corners[i] = ColourOf(desktop, column, quarter < 4 ? quarter : i, round_);
     };
-    if (view_.head < 2 && output == 1 - view_.followed) part(view_.followed, 0, view_.part);
-    else if (desktops_[0].isWide) part(0, output, 4);
-    else part(output, 0, desktops_[output].zoomed);
+    if (view_.head < 2 && output == 1 - view_.followed && session_.heads[view_.followed])
+      part(view_.followed, 0, view_.part);
+    else if (session_.heads[0] && desktops_[0].isWide) part(0, output, 4);
+    else if (session_.heads[output]) part(output, 0, desktops_[output].zoomed);
     return corners;
   }
   bool Check() {
     ++round_;
-    for (uint32_t head : {0, 1}) Paint(head);
-    for (auto& head : session_.heads) DrvSynchronizeSurface(head->Surface(), nullptr, DSS_TIMER_EVENT);
+    for (uint32_t head : {0, 1})
+      if (session_.heads[head]) Paint(head);
+    for (auto& head : session_.heads)
+      if (head) DrvSynchronizeSurface(head->Surface(), nullptr, DSS_TIMER_EVENT);
     session_.board.Run();
     for (uint32_t blanks = 0; blanks < 2; ++blanks)
       for (uint32_t pipe : {0, 1}) session_.board.Blank(pipe);
@@ -165,7 +172,7 @@ class Board {
     Desktop& desktop = desktops_[head];
     const bool isOther = kSizes[size].cx != desktop.cell.cx;
     desktop = {kSizes[size], desktop.becomesWide, desktop.becomesWide};
-    session_.DisableHead(head);
+    Leave(head);
     const SIZEL whole = {desktop.cell.cx * (desktop.isWide ? 2 : 1), desktop.cell.cy};
     const bool done =
         session_.EnableHead(head, host::Mode(whole.cx, whole.cy, 32)) && session_.heads[head]->EnableSurface();
@@ -174,6 +181,16 @@ class Board {
     if (view_.head == head || (head == 1 && (view_.followed == 1 || (isOther && !desktops_[0].isWide)))) view_ = {};
     Tell("mode " + std::to_string(size) + " on " + std::to_string(head), done);
     if (isOther && view_.head < 2 && view_.followed == head) View(view_.head, head, view_.part);
+  }
+  void Leave(uint32_t head) {
+    session_.DisableHead(head);
+    if (!session_.heads[1 - head]) desktops_[1 - head].cell = {};  // the driver has forgotten it, too
+  }
+  void Unplug(uint32_t head) {
+    Leave(head);
+    // A view of the first desktop comes back with that.
+    if (view_.head == head || (head == 1 && view_.followed == 1)) view_ = {};
+    Tell("monitor " + std::to_string(head) + " goes", true);
   }
   void Zoom(uint32_t head, uint32_t factor, uint32_t quarter) {
     host::ControlPanel panel = session_.Panel(head);

@@ -1,6 +1,7 @@
 #include "driver/display/configs/config_manager.h"
 
 #include <iterator>
+#include <utility>
 
 #include "driver/core/device_lock.h"
 #include "driver/core/node_list.h"
@@ -376,6 +377,13 @@ class RemovedConfigs {
   CConfigList removed_;
 };
 
+// What a picture covered is seen until the mode set for which others wait.
+void Uncover(CDisplayConfigManager* manager, CDisplayHead* head) {
+  CDisplayConfig* shown = ShownOf(manager, head);
+  uint32_t actions = 0;
+  if (shown && Start(manager, head, shown, &actions)) DisplaySwitchPostActions(manager, head, actions);
+}
+
 BOOL BringStoredBack(CDisplayConfigManager* manager, CDisplayHead* head, CPdev* pdev) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
   const CDisplayConfig* desktop = partner ? ShownDesktop(manager, partner) : nullptr;
@@ -426,10 +434,18 @@ BOOL Reestablish(CDisplayConfigManager* manager, CDisplayHead* head) {
 
 void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
   RemovedConfigs removed(manager, head, TRUE);
+  CDisplayHead* partner = DisplayPartnerHead(manager, head);
+  CDisplayConfig* view = partner ? ConfigListFindByType(ListsOf(manager, partner), kConfigPartnerView) : nullptr;
+  if (view && partner->parameters.partnerView.followedHead != head->headIndex) view = nullptr;
   if (head->headIndex == 1) {
-    CDisplayConfig* view = ConfigListFindByType(manager->lists[0], kConfigPartnerView);
-    if (view && manager->heads[0]->parameters.partnerView.followedHead == 1)
-      DisplaySwitchConfig(manager, manager->heads[0], FALSE, kConfigPartnerView);
+    if (view) DisplaySwitchConfig(manager, partner, FALSE, kConfigPartnerView);
+  } else {
+    if (view) {  // it comes back with the desktop that it shows
+      Stop(manager, partner, view);
+      view->waits = TRUE;
+      Uncover(manager, partner);
+    }
+    GiveOutputsBack(manager, head, head->currentMode.outputMask);
   }
   if (CPdev* pdev = DisplayHeadPdev(head)) pdev->headHasChanged = TRUE;
 }
@@ -563,13 +579,6 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
   if (waits && !(config->flags & kConfigAttachLater)) PutOff(head, config);
   if (isNew) delete config;
   return waits;
-}
-
-// What a picture covered is seen until the mode set for which others wait.
-void Uncover(CDisplayConfigManager* manager, CDisplayHead* head) {
-  CDisplayConfig* shown = ShownOf(manager, head);
-  uint32_t actions = 0;
-  if (shown && Start(manager, head, shown, &actions)) DisplaySwitchPostActions(manager, head, actions);
 }
 
 BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
@@ -711,17 +720,22 @@ void RefreshOutputProperties(CPdev* pdev) {
   MiniportSetOutputBlock(&pdev->miniport, &properties, &reply);
 }
 
-// With each mode of a desktop the miniport forgets the view, whose own desktop may have another size by now.
+// With each mode of a desktop the miniport forgets the view, whose own desktop may have another size by now, or have
+// come back.
 void ShowLostView(CDisplayConfigManager* manager) {
   const OutputTable& shown = manager->heads[0]->adapter->headTable->mirror->outputs;
   for (CDisplayHead* head : manager->heads) {
-    const CDisplayConfig* view = ShownOf(manager, head);
-    if (!view || view->type != kConfigPartnerView) continue;
-    BOOL isLost = TRUE;
+    const CDisplayConfig* view = ConfigListFindByType(ListsOf(manager, head), kConfigPartnerView);
+    if (!view || (!view->waits && view != ShownOf(manager, head))) continue;
+    const uint32_t followed = head->parameters.partnerView.followedHead;
+    BOOL isLost = followed < std::size(manager->heads) && ShownDesktop(manager, manager->heads[followed]);
     for (uint32_t output = 0; output < kOutputs; ++output)
       if (view->mode.outputMask & kMaskShownOn[output] && shown.outputs[output].active) isLost = FALSE;
-    if (isLost && !DisplaySwitchConfig(manager, head, TRUE, kConfigPartnerView))
+    if (!isLost) continue;
+    const uint32_t changes = std::exchange(head->changeFlags, 0);  // of the switch before, or of one that waits
+    if (!DisplaySwitchConfig(manager, head, TRUE, kConfigPartnerView))
       DisplaySwitchConfig(manager, head, FALSE, kConfigPartnerView);
+    head->changeFlags = changes;
   }
 }
 
