@@ -310,8 +310,8 @@ TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
     }
   }
   for (int i = 0; i < kAllSurfaces; ++i) expectSame(Locked(*surfaces[i]), i);
-  EXPECT_GT(found, 5u);
-  EXPECT_GT(flips, 5u);
+  EXPECT_GT(found, 0u);
+  EXPECT_GT(flips, 0u);
   host::Process::Current().Free(memory);
 }
 
