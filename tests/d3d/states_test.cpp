@@ -243,4 +243,27 @@ TEST_F(Direct3dStates, OfOldFiltersAreTheSameInBlocks) {
   EXPECT_EQ(units(), before);
 }
 
+// The table of fog is finest at one end of the depths. Which one that is depends on those of the viewport.
+TEST_F(Direct3dStates, OfFogFollowTheViewportsDepths) {
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+  host::D3dCommands states = plain::InitialStates(host::Runtime::Seven);
+  states.Render(D3DRS_FOGENABLE, 1)
+      .Render(D3DRS_FOGCOLOR, 0xFFFFFF)
+      .Render(D3DRS_FOGTABLEMODE, D3DFOG_LINEAR)
+      .RenderFloat(D3DRS_FOGSTART, 0.9f)
+      .RenderFloat(D3DRS_FOGEND, 1);
+  ASSERT_EQ(context.Send(states), DD_OK);
+  for (const float nearest : {0.9f, 0.0f}) {
+    const float corners[3][8] = {{0, 0, 0.99f, 1}, {20, 0, 0.99f, 1}, {0, 20, 0.99f, 1}};  // black
+    host::D3dCommands draw;
+    draw.Viewport(0, 0, 8, 8, nearest, 1).Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
+    ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+              DD_OK);
+  }
+  EXPECT_NEAR(target->Read()[0] & 0xFF, 0.9 * 255, 3);
+}
+
 }  // namespace

@@ -24,6 +24,7 @@ class VideoComponent : public testing::Test {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     profile.miniport.features = features;
+    profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     profile.miniport.shown = shown;
     if (features & kFeatureMirror) {  // the second output is for films
       profile.miniport.outputs = 2;
@@ -314,6 +315,42 @@ TEST_F(VideoComponent, DrawsGreysOfTenBits) {
     }
     Stop();
   }
+}
+
+// Scrolls change the picture of a turned desktop first. Whoever copies the desktop into memory, by its address, gets
+// them all the same.
+TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
+  constexpr LONG kSide = 32;
+  constexpr RECTL kPart = {0, 0, kSide, kSide / 2};
+  ASSERT_NO_FATAL_FAILURE(Start({kSurfaceTurned, 1}));
+  host::VideoFunction function(*directDraw, kVideoCmdProcessing);
+  const auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE}), target = Make(kSide, kSide / 2);
+  const auto memory =
+      directDraw->Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
+  ASSERT_TRUE(function.IsOpen() && screen && target && memory);
+  VideoProcessBlock block = {};
+  block.flags = kProcessQuerySource;
+  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
+  VideoProcessSide lines = block.source;
+  lines.surface = 0;
+  lines.qualifiers = kSideNonLocalMemory;
+  lines.pitch *= 2;  // as they are, they would stand for the surface
+  const SIZEL size = screen->Size();
+  const Pixels before = Random(0xFFFFFF, size.cx * size.cy);
+  ASSERT_TRUE(screen->Write(before));
+
+  SURFOBJ& desktop = *session->heads[0]->Surface();
+  ASSERT_TRUE(host::Canvas(desktop).Copy({0, 0, size.cx - 9, size.cy - 5}, desktop, {9, 5}));
+  block = {};
+  block.source.qualifiers = kSideSurface;
+  block.destination = lines;
+  block.sourceRectangle = block.targetRectangle = kPart;
+  ASSERT_EQ(function.Ask(block, *screen), DD_OK);
+  block = {};
+  block.source = lines;
+  block.sourceRectangle = block.targetRectangle = kPart;
+  ASSERT_EQ(function.Blit(block, *target, kPart), DD_OK);
+  EXPECT_EQ(Difference(target->Read(), [&](LONG x, LONG y) { return before[(y + 5) * size.cx + x + 9]; }, kSide), "");
 }
 
 // Each frame has a colour on the left and another one on the right.

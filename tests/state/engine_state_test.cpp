@@ -450,6 +450,7 @@ TEST(EngineState, StatesThatTheChipCannotDrawGetTheirFixes) {
   shadow->textures.stageCount = 1;
   shadow->textures.stages[0].control = 0x7000F;
   shadow->pixels.fragmentMode = 1;
+  shadow->pixels.clipBottomRight = 0x300040;
   engine.Emitted(shadow);
   EngineStateEmit(engine.owner, shadow, 0, 1);
   Writes expected;
@@ -469,6 +470,7 @@ TEST(EngineState, StatesThatTheChipCannotDrawGetTheirFixes) {
             std::string::npos);
   EXPECT_NE(text.rfind(Text(Writes()(0x212121C0, 0x36000C).list)), std::string::npos);
   EXPECT_EQ(engine.pdev->shared->controlMode, 0x36000Cu);
+  EXPECT_EQ(engine.session.board.PacketRegister(kPktClipBottomRight), 0x300040u);
   engine.Forget(shadow);
 }
 
