@@ -1,5 +1,6 @@
 // Films over the desktop, as the outputs show them.
 #include <cstdlib>
+#include <cstring>
 #include <random>
 #include <sstream>
 
@@ -295,6 +296,33 @@ TEST_F(Overlays, ComeBackWhenThereIsMemory) {
     EXPECT_NE(Look(), desktop);
   }
   EXPECT_GT(hidden, 0u);
+}
+
+// Over turned desktops each picture takes memory to draw. There was none, and the player asks for the same place again.
+TEST_F(Overlays, ShowNewPicturesWhenThereIsMemory) {
+  hasOverlays = false;
+  ASSERT_NO_FATAL_FAILURE(Start(32, 1, {kSurfaceTurned, 2}, true));
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  const Wish wish = {.to = {0, 0, kWidth, kHeight}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  const auto centre = [&] {
+    Await();
+    return Look()[kHeight / 2 * kWidth + kWidth / 2];
+  };
+  uint32_t late = 0;
+  for (uint32_t k = 1; k < 10; ++k) {
+    const uint32_t colour = 0x101010 * k;
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(film->Lock(pixels), DD_OK);
+    for (LONG y = 0; y < kFilmHeight; ++y) std::memset(pixels.data + y * pixels.pitch, 0x10 * k, 4 * kFilmWidth);
+    host::RefuseAllocation(k);
+    EXPECT_EQ(film->Unlock(), DD_OK);
+    host::RefuseAllocation(0);
+    late += centre() != colour;
+    EXPECT_EQ(Show(wish), DD_OK);
+    EXPECT_EQ(centre(), colour) << k;
+  }
+  EXPECT_GT(late, 0u);
 }
 
 // Against a screen that comes to its blanks at any time. Frames are locked or blitted as soon as that is allowed.

@@ -634,7 +634,8 @@ TEST_F(ScaledOutput, ShowsColourBars) {
   Start();
   host::Brush brush(0xFFFFFF);
   host::Canvas(*session->heads[0]->Surface()).Fill(All(), brush);
-  ASSERT_TRUE(Switch(0, TRUE, kConfigColourBars));
+  // Until the second output's view ends, the bars have to wait for their first frame.
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE) && Switch(0, TRUE, kConfigColourBars) && Switch(1, FALSE));
   const host::Picture picture = Shown(0);
   ASSERT_EQ(picture.width * 3, picture.height * 4);
   const auto at = [&](double x, double y) {  // of the picture as it is drawn

@@ -820,6 +820,7 @@ TEST_P(SurfacesOnLateChips, MayBeHigherThanTheEngineReaches) {
   auto* seen = reinterpret_cast<uint32_t*>(SurfaceLock(surface.get(), kLockReadWrite, &offset));
   ASSERT_NE(seen, nullptr);
   EXPECT_EQ(offset, 0xFFFFFFFF);
+  EXPECT_GE(surface->linearLock.mapping.size, pixels.size() * 4);  // the last row ends within a page
   EXPECT_EQ(std::memcmp(seen, pixels.data(), pixels.size() * 4), 0);
   for (uint32_t i = 0; i < pixels.size(); ++i) seen[i] = pixels[i] = ~pixels[i];
   SurfaceUnlock(surface.get());
