@@ -1,7 +1,11 @@
 // Loads a driver module on one board after another: with desktops, games, films, OpenGL programs and utilities.
 // Compares what the outputs show with what they should, and saves it in the module's folder.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <set>
@@ -410,8 +414,16 @@ int main(int argc, char** argv) {
   }
   std::setvbuf(stdout, nullptr, _IOLBF, 0);  // what was printed stays, whatever a driver does
   const std::string module = argv[1], folder = module.substr(0, module.rfind('/') + 1);
-  bool isAllRight = true;
+  // The sessions run side by side, each in a process of its own, and tell what they did one after the other.
+  struct Running { pid_t process; std::FILE* told; };
+  std::vector<Running> sessions;
   auto run = [&](const char* title, auto session, host::BoardProfile profile) {
+    std::FILE* told = std::tmpfile();
+    std::fflush(stdout);
+    const pid_t process = told ? fork() : -1;
+    sessions.push_back({process, told});
+    if (process) return;
+    dup2(fileno(told), STDOUT_FILENO);
     std::printf("\n%s\n", title);
     const host::Books books;
     host::Board board(profile.board);
@@ -422,7 +434,8 @@ int main(int argc, char** argv) {
     else std::printf("%s: %s\n", argv[1], why.c_str());
     const std::string left = books.Left() + miniport.LeftBehind();
     if (!left.empty()) std::printf("left behind:\n%s", left.c_str());
-    if (!isRight || !left.empty()) std::printf("THIS FAILED\n"), isAllRight = false;
+    std::fflush(stdout);
+    std::_Exit(isRight && left.empty() ? 0 : 1);
   };
   auto profile = host::PlainProfile(kHeads);
   profile.miniport.parameters[kParameterDrawnPointer] = 1;  // on the second head, which has no pointer of its own
@@ -440,6 +453,15 @@ int main(int argc, char** argv) {
   profile.miniport.parameters[kParameterDrawnPointer] = 1;
   run("A film on the second output", RunMirror, mirroring);
   run("One desktop over both outputs", RunWide, profile);
+
+  bool isAllRight = true;
+  for (const Running& session : sessions) {
+    int status = 1;
+    if (session.process > 0) waitpid(session.process, &status, 0);
+    if (session.told) std::rewind(session.told);
+    for (int c; session.told && (c = std::fgetc(session.told)) != EOF;) std::putchar(c);
+    if (status) std::printf("THIS FAILED\n"), isAllRight = false;
+  }
   std::printf("\n%s; the pictures are in %s\n", isAllRight ? "All is right" : "Something FAILED, see above",
               folder.empty() ? "this folder" : folder.c_str());
   return isAllRight ? 0 : 1;
