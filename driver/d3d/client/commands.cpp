@@ -8,6 +8,7 @@
 #include "driver/d3d/validation.h"
 #include "driver/d3d/vertex_pipeline.h"
 #include "driver/ddvideo/blits.h"
+#include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/display/flip_controller.h"
 #include "driver/memory/heap.h"
@@ -219,7 +220,10 @@ uint32_t ClientEscExecute(const ClientCall& call, const ClientExecute& request, 
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
   if (!context->current) return kClientContextIsClosed;
-  if (IsStillSeen(call.pdev, context)) return kClientNotYet;
+  if (IsStillSeen(call.pdev, context)) {
+    if (call.mayWait) return kClientNotYet;
+    DdFinishFlips(call.pdev, context->current->ColourTarget()->surface);
+  }
   constexpr uint32_t kMost = 16 << 20;
   if (request.length > kMost) return kClientUnknownPacket;
   // The program's own copy may change while it is read.

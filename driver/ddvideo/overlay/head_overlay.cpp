@@ -224,6 +224,13 @@ void HeadOverlayOnViewport(uint32_t event, uint32_t, const RECTL* part, const RE
   overlay->isLate = overlay->isRecorded;
 }
 
+// Null: any film.
+BOOL IsHeld(const HeadOverlayRecord* overlay, const CSurface* film) {
+  BOOL isHeld = FALSE;
+  ForEachMember(overlay, [&](const auto* member) { isHeld = isHeld || member->IsSurfaceBusy(film); });
+  return isHeld;
+}
+
 // FALSE: the last picture of a film has to be shown first.
 BOOL FollowViews(CPdev* pdev, BOOL mayWait) {
   const CDevLockGuard lock(pdev);
@@ -231,9 +238,7 @@ BOOL FollowViews(CPdev* pdev, BOOL mayWait) {
   for (HeadOverlayRecord& overlay : pdev->adapter->overlays->heads) {
     if (!overlay.isLate || !overlay.isRecorded || !overlay.pdev->enabled) continue;
     const CHwAccessGuard access(pdev->adapter);
-    BOOL isBusy = FALSE;
-    ForEachMember(&overlay, [&](const auto* member) { isBusy = isBusy || member->IsSurfaceBusy(nullptr); });
-    if (isBusy && mayWait) return FALSE;
+    if (mayWait && IsHeld(&overlay, nullptr)) return FALSE;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     ShowAgain(&overlay);
   }
@@ -430,9 +435,7 @@ const COverlayParams* OverlayOnShow(const CPdev* pdev) {
 
 BOOL OverlayHolds(CPdev* pdev, const CSurface* film) {
   const HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
-  BOOL isHeld = FALSE;
-  if (overlay) ForEachMember(overlay, [&](const auto* member) { isHeld = isHeld || member->IsSurfaceBusy(film); });
-  return isHeld;
+  return overlay && IsHeld(overlay, film);
 }
 
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film) {

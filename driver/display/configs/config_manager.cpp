@@ -692,19 +692,16 @@ void ForgetPointerShapes(CAdapter* adapter) { adapter->pointerUnits[0] = adapter
 
 // The head's picture as the pointers see it.
 void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {
-  CDisplayConfig* config = ConfigListCurrent(manager->lists[head]);
+  CDisplayConfig* config = ShownOf(manager, manager->heads[head]);
   if (config && config->type == kConfigPartnerView) {
     const uint32_t followed = manager->heads[head]->parameters.partnerView.followedHead;
-    if (followed >= std::size(manager->lists)) return;
-    CDisplayConfig* shown = nullptr;
-    for (uint32_t type : {kConfigGrid, kConfigWide, kConfigArrangement, kConfigDesktop})
-      if (!shown) shown = ConfigListFindByType(manager->lists[followed], type);
-    config = shown;
+    if (followed >= std::size(manager->heads)) return;
+    config = ShownDesktop(manager, manager->heads[followed]);
   }
   if (config) HeadViewsApply(manager->views, config);
   // What shows a view of another head's desktop has its pointer, too.
-  for (CConfigListSet* lists : manager->lists) {
-    CDisplayConfig* view = ConfigListCurrent(lists);
+  for (const CDisplayHead* each : manager->heads) {
+    CDisplayConfig* view = ShownOf(manager, each);
     if (view && view->type == kConfigPartnerView) HeadViewsApply(manager->views, view);
   }
   if (CDisplayConfig* zoom = ConfigListFindByType(manager->lists[head], kConfigZoom)) zoom->AfterViews();

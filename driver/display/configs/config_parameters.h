@@ -113,6 +113,6 @@ enum HeadChange : uint32_t {
   kChangeDefaultModes = 1u << 5,
   kChangeLayout = 1u << 6,  // another configuration block
   kChangeSpanning = 1u << 7,
-  kChangePartition = 1u << 8,  // board parameter 23 is set, or has changed
+  kChangePartition = 1u << 8,  // kParameterIsPartitioned is set, or has changed
   kChangeTimings = 1u << 9,
 };
