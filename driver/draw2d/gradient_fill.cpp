@@ -78,7 +78,7 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
   if (!FindBounds(vertices, mesh, count, &bounds)) return FALSE;
   RECTL visible = bounds;
   const bool isWhole = IsVisible(pco, psoDest, bounds);
-  if (!isWhole && !ClipRectTrivial(pco, psoDest, bounds, &visible)) return TRUE;
+  if (!isWhole && !ClipRectTrivial(pco, psoDest, bounds, &visible)) [[unlikely]] return TRUE;
   C2dOperation operation(pdev);
   // Only now: until the operation has the device lock, somebody who needs memory may still evict a surface.
   if (target->flags & (kDevEvicted | kDevOversize)) return FALSE;
