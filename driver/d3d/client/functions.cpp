@@ -116,18 +116,18 @@ uint32_t Check(const ClientCall& call, Need need) {
 uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply, BOOL mayWait) {
   CDevLockGuard lock(pdev);
   const ClientCall call = {pdev, FindClient(pdev, static_cast<const ClientRequest*>(request)->client), mayWait};
-  if (const uint32_t status = Check(call, row.need)) return status;
+  if (const uint32_t status = Check(call, row.need)) [[unlikely]] return status;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->fpuArea);
   const BOOL sharesContents = row.need == kWorkingClient && HeadClientsOf(pdev)->hasCompanions;
-  if (sharesContents) ClientTakeContents(call.client);
+  if (sharesContents) [[unlikely]] ClientTakeContents(call.client);
   // In stereo they draw for each eye themselves. What the others show is for both.
   const bool drawsInStereo =
       pdev->transform.flags & kTransformCopy && call.client && call.client->pairUses[kPairOfDesktop];
   if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = FALSE;
   const uint32_t status = row.serve(call, request, reply);
   if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = TRUE;
-  if (sharesContents) ClientPassContents(call.client);
+  if (sharesContents) [[unlikely]] ClientPassContents(call.client);
   return status;
 }
 
