@@ -53,9 +53,12 @@ inline bool IsPointerFollowed(const CDisplayConfigManager* manager, const CDispl
   return manager->lists[index]->followsPointer || (index < 2 && manager->lists[1 - index]->followsPointer);
 }
 // The pointer has moved: it does so all the time, and hardly anybody follows it. Under the device lock.
-inline void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
+// FALSE: nobody follows it.
+inline BOOL DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
   head->pointer = {x, y};
-  if (IsPointerFollowed(manager, head)) [[unlikely]] NotifyFollowers(manager, head, x, y);
+  if (!IsPointerFollowed(manager, head)) [[likely]] return FALSE;
+  NotifyFollowers(manager, head, x, y);
+  return TRUE;
 }
 
 // What follows a switch, by head.

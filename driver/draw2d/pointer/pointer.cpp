@@ -262,17 +262,23 @@ LONG Limit(LONG value) {
   DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, scale * x, scale * y);
 }
 
-[[gnu::always_inline]] inline void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
+// FALSE: no view has followed it.
+[[gnu::always_inline]] inline BOOL Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   CPointerState* state = pdev->draw2d->pointer;
-  if (x < 0) return Hide(state);
+  if (x < 0) {
+    Hide(state);
+    return FALSE;
+  }
   if (x > kFar) x = kFar;
   if (y > kFar) y = kFar;
   if (y < 0) [[unlikely]] {
     // Panning alone, by the graphics engine's convention.
-    return TellViews(pdev, x, Limit(y) + pso->sizlBitmap.cy);
+    TellViews(pdev, x, Limit(y) + pso->sizlBitmap.cy);
+    return TRUE;
   }
+  BOOL isFollowed = TRUE;
   if (!pdev->transform.active) [[likely]] {
-    DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
+    isFollowed = DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
   } else {
     TellViews(pdev, x, y);
     const POINTL shown = ShownPlace(pdev, {x, y});
@@ -280,9 +286,11 @@ LONG Limit(LONG value) {
     y = shown.y;
   }
   state->current->Move(x, y);
-  if (!state->hidden) [[likely]] return;
-  state->current->Show(FALSE);
-  state->hidden = FALSE;
+  if (state->hidden) [[unlikely]] {
+    state->current->Show(FALSE);
+    state->hidden = FALSE;
+  }
+  return isFollowed;
 }
 
 ULONG SetShape(CPdev* pdev, SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot, LONG yHot,
@@ -349,9 +357,7 @@ void DDICALL DrvMovePointer(SURFOBJ* pso, LONG x, LONG y, RECTL*) {
   }
   {
     CDevLockGuard lock(pdev);
-    if (!pdev->enabled) return;
-    Move(pdev, pso, x, y);
-    if (!IsPointerFollowed(pdev->displayConfigs, pdev->displayHead)) [[likely]] return;
+    if (!pdev->enabled || !Move(pdev, pso, x, y)) [[likely]] return;
   }
   OverlaysFollowViews(pdev);
 }
