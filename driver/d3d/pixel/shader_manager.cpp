@@ -210,7 +210,8 @@ BOOL CSelection::PixelProgramUpdate() {
   isNew_ |= pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
   isNew_ |= (state_.stagesDirty & kStageAuxiliary) != 0;
   // The units that hand on depths have their textures' coordinates.
-  isNew_ |= manager_.depths && state_.stagesDirty & (kStageCoordinates | kStageCoordinateIndex);
+  isNew_ |= manager_.depths &&
+            (state_.dirty & kPixelWrap || state_.stagesDirty & (kStageCoordinates | kStageCoordinateIndex));
   manager_.pattern = pattern;
   manager_.isLost = true;
   if (!program_ || !program_->isValid) return FALSE;

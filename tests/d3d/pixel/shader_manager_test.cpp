@@ -22,7 +22,7 @@ std::vector<uint32_t> WordsOf(const CHw3dShadow& shadow, const StageSummary& sum
   };
   for (uint32_t k = 0; k < block.stageCount; ++k) {
     const StageRecord& unit = block.stages[k];
-    if (unit.Format() == kUnitCoordinates) words.push_back(unit.control);  // reads no texture
+    if (unit.Format() == kUnitCoordinates) words.insert(words.end(), {unit.control, unit.wrap >> 11 & 7});
     else add(unit, 1);
   }
   for (uint32_t k = 0; k < block.samplerCount; ++k) {
@@ -51,7 +51,7 @@ void Mark(D3dStateShadow& state, StageShadow& stage, uint32_t marks) {
   state.dirty |= kPixelStages;
 }
 
-// Only OpenGL programs compare depths, and only others have coordinates that go around.
+// Only OpenGL programs compare depths.
 void ChangeSomething(D3dStateShadow& state, std::mt19937& random, bool isClient) {
   auto below = [&](uint32_t count) { return uint32_t(random() % count); };
   auto number = [&] { return int32_t(random() % 65) / 16.0f - 2; };
@@ -120,7 +120,7 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random, bool isClient)
       break;
     case 13:
       state.flags.specular = below(2);
-      state.flags.wrap = isClient ? 0 : random();
+      state.flags.wrap = random();
       state.dirty |= kPixelSpecular | kPixelWrap;
       break;
     case 14:
