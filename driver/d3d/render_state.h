@@ -138,6 +138,11 @@ void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty);
 // Call this when points may become squares, or no longer: the engine then takes projected coordinates otherwise, and
 // the state's words have to be made anew.
 void D3dMarkCoordinates(CD3dRenderState* state);
+// Points have another size. Those in place of triangles are squares only if that isn't 1.
+inline void D3dMarkPoints(CD3dRenderState* state) {
+  state->vertex.dirty |= kVertexPoints;
+  if (state->vertex.modes.fill == kFillPoints) D3dMarkCoordinates(state);
+}
 // D3DTSS_TEXTUREMAP is the texture. Stages and states that aren't there are ignored.
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
 uint32_t D3dTextureStageState(const CD3dRenderState& state, uint32_t stage, uint32_t which);

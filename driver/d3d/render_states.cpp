@@ -209,14 +209,14 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRS_INDEXEDVERTEXBLENDENABLE] = VERTEX(flags.indexedMatrices = v != 0, kVertexBlend);
   t[D3DRS_TWEENFACTOR] = VERTEX(tweenFactor = AsFloat(v), kVertexBlend);
   t[D3DRS_CLIPPLANEENABLE] = VERTEX(modes.clipPlanes = v & 0x3F, kVertexClipPlanes);
-  t[D3DRS_POINTSIZE] = VERTEX(pointSize = AsFloat(v), kVertexPoints);
+  t[D3DRS_POINTSIZE] = SET(s.vertex.pointSize = AsFloat(v), D3dMarkPoints(&s));
   t[D3DRS_POINTSIZE_MIN] = VERTEX(pointMin = AsFloat(v), kVertexPoints);
   t[D3DRS_POINTSIZE_MAX] = VERTEX(pointMax = AsFloat(v), kVertexPoints);
   t[D3DRS_POINTSCALE_A] = VERTEX(pointScales[0] = AsFloat(v), kVertexPoints);
   t[D3DRS_POINTSCALE_B] = VERTEX(pointScales[1] = AsFloat(v), kVertexPoints);
   t[D3DRS_POINTSCALE_C] = VERTEX(pointScales[2] = AsFloat(v), kVertexPoints);
-  t[D3DRS_POINTSPRITEENABLE] = VERTEX(flags.pointSprites = v != 0, kVertexPoints);
-  t[D3DRS_POINTSCALEENABLE] = VERTEX(flags.pointScale = v != 0, kVertexPoints);
+  t[D3DRS_POINTSPRITEENABLE] = SET(s.vertex.flags.pointSprites = v != 0, D3dMarkPoints(&s));
+  t[D3DRS_POINTSCALEENABLE] = SET(s.vertex.flags.pointScale = v != 0, D3dMarkPoints(&s));
   t[D3DRS_ZBIAS] = Act<SetDepthSteps>;
   t[D3DRS_DEPTHBIAS] = Act<[](State& s, uint32_t v) { SetDepthBias(s, &s.vertex.depthBias, v); }>;
   t[D3DRS_SLOPESCALEDEPTHBIAS] = Act<[](State& s, uint32_t v) { SetDepthBias(s, &s.vertex.slopeBias, v); }>;

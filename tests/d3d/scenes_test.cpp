@@ -113,7 +113,8 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
   }
 }
 
-// The corners of triangles are drawn as points, which know no projected coordinates. Behind them whole triangles do.
+// The corners of triangles are drawn as large points, which know no projected coordinates. Behind them single pixels
+// and whole triangles do.
 TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
   Start();
   constexpr LONG kSide = 16;
@@ -131,14 +132,22 @@ TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
   commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*texture))
       .Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
       .Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT4 | D3DTTFF_PROJECTED);
-  commands.RenderFloat(D3DRS_POINTSIZE, 4);
-  for (const DWORD fill : {D3DFILL_POINT, D3DFILL_SOLID}) {
-    commands.Render(D3DRS_FILLMODE, fill)
-        .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Placed)});
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+  constexpr struct {
+    DWORD fill;
+    float size;
+    LONG seen;
+  } kDraws[] = {{D3DFILL_POINT, 4, -1}, {D3DFILL_POINT, 1, 0}, {D3DFILL_POINT, 4, -1}, {D3DFILL_SOLID, 4, 5}};
+  for (const auto& draw : kDraws) {
+    SCOPED_TRACE(draw.seen);
+    commands.Render(D3DRS_FILLMODE, draw.fill).RenderFloat(D3DRS_POINTSIZE, draw.size);
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Placed)})
+        .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    if (draw.seen >= 0) {
+      EXPECT_EQ(target->Read()[(kSide + 1) * draw.seen], 0xFF00FF00);
+    }
+    commands = {};
   }
-  ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
-  EXPECT_EQ(target->Read()[5 * kSide + 5], 0xFF00FF00);
 }
 
 // The engine leaves out points by their middle, so its limits lie half of the largest one outside of the picture.

@@ -82,7 +82,12 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
       vertex.dirty |= kVertexDepthBias;
       break;
     case kStateFogTable: Set(&state->fog.clientTableMode, value, &state->fog.dirty, kFogParameters); break;
-    case kStatePointSize: Set(&vertex.pointSize, __builtin_bit_cast(float, value), &vertex.dirty, kVertexPoints); break;
+    case kStatePointSize:
+      if (const float size = __builtin_bit_cast(float, value); vertex.pointSize != size) {
+        vertex.pointSize = size;
+        D3dMarkPoints(state);
+      }
+      break;
   }
 }
 
