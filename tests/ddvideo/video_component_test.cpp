@@ -32,6 +32,7 @@ class VideoComponent : public testing::Test {
                                      {kParameterDefaultBits, 32}, {kParameterMirrorMayAttach, 1}};
     }
     session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("DirectX.VPEEnable", 1);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
     directDraw = std::make_unique<host::DirectDraw>(*session->heads[0]);
@@ -338,14 +339,21 @@ TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
   const SIZEL size = screen->Size();
   const Pixels before = Random(0xFFFFFF, size.cx * size.cy);
   ASSERT_TRUE(screen->Write(before));
+  // The desktop lies where video memory begins. Of a video port that can't write such pixels there is no address.
+  const uint32_t name = function.NameOf(*screen);
+  EXPECT_NE(name, 0u);
+  const auto port = directDraw->Create({.width = 64, .height = 64, .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+  ASSERT_TRUE(port);
+  EXPECT_EQ(function.NameOf(*port), 0u);
 
   SURFOBJ& desktop = *session->heads[0]->Surface();
   ASSERT_TRUE(host::Canvas(desktop).Copy({0, 0, size.cx - 9, size.cy - 5}, desktop, {9, 5}));
   block = {};
+  block.source.surface = name;
   block.source.qualifiers = kSideSurface;
   block.destination = lines;
   block.sourceRectangle = block.targetRectangle = kPart;
-  ASSERT_EQ(function.Ask(block, *screen), DD_OK);
+  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
   block = {};
   block.source = lines;
   block.sourceRectangle = block.targetRectangle = kPart;

@@ -90,7 +90,8 @@ BOOL CFixedStageProgram::Build() {
   return TRUE;
 }
 
-uint32_t ComponentAddressOf(const CSurface* surface) {
+BOOL ComponentAddressOf(const CSurface* surface, uint32_t* address) {
   const uint32_t usage = surface->surfaceFlags & kSurfaceOfVideoPort ? kUsageVideo : kUsageEngine2d;
-  return surface->block ? surface->layouts[usage].placement : 0;
+  *address = surface->layouts[usage].placement;
+  return surface->block && surface->format->records[usage];
 }

@@ -55,8 +55,8 @@ HRESULT GreyCommandRun(CPdev* pdev, const DD_BLTDATA& data, uint32_t command);
 // palette (null: none): brings their finer levels to the picture. FALSE: the picture shows what the desktop has.
 BOOL DeepGreysShow(CPdev* pdev, const ComponentBlit& blit, CSurface* palette, uint32_t quarterTurns);
 
-// What blocks are answered about a surface.
-uint32_t ComponentAddressOf(const CSurface* surface);
+// What blocks are answered about a surface. FALSE: it has no address. Desktops may have 0.
+BOOL ComponentAddressOf(const CSurface* surface, uint32_t* address);
 template <class Block>
 BOOL ReadCommand(uint32_t command, Block* block) {
   return command && KernelCopyFromUser(block, reinterpret_cast<void*>(command), sizeof(Block));

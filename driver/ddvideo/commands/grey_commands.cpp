@@ -118,8 +118,8 @@ HRESULT Draw(CPdev* pdev, const DD_BLTDATA& data, const VideoPresentBlock& block
 
 HRESULT Describe(CPdev* pdev, const DD_SURFACE_LOCAL* local, VideoPresentSide* side) {
   CSurface* surface = ComponentBlitSurface(pdev, local, 0);
-  const uint32_t address = surface ? ComponentAddressOf(surface) : 0;
-  if (!address) return E_INVALIDARG;
+  uint32_t address;
+  if (!surface || !ComponentAddressOf(surface, &address)) return E_INVALIDARG;
   *side = {ComponentSurfaceName(pdev, surface), address, ComponentSurfaceOffset(pdev, surface)};
   return side->surface ? DD_OK : E_OUTOFMEMORY;
 }

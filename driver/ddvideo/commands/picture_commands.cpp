@@ -251,8 +251,9 @@ void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, con
 void FindSurface(CPdev* pdev, VideoProcessSide* side) {
   CSurface* surface = side->qualifiers & kInMemory ? ComponentSurfaceAround(pdev, side->address, 1) : nullptr;
   const bool isOnBus = side->qualifiers & kSideBusMemory;
+  uint32_t address;
   if (!surface || isOnBus != ((side->address & 3) == static_cast<uint32_t>(AddressSpace::Bus)) ||
-      ComponentAddressOf(surface) != side->address || SurfaceGetPitch(surface) != side->pitch ||
+      !ComponentAddressOf(surface, &address) || address != side->address || SurfaceGetPitch(surface) != side->pitch ||
       surface->bitsPerPixel != side->bitsPerPixel)
     return;
   side->surface = ComponentSurfaceName(pdev, surface);
@@ -311,10 +312,8 @@ HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, VideoProcessBlock block)
 
 HRESULT Describe(CPdev* pdev, const DD_SURFACE_LOCAL* local, VideoProcessSide* side) {
   CSurface* surface = ComponentBlitSurface(pdev, local, 0);
-  const uint32_t address = surface ? ComponentAddressOf(surface) : 0;
-  if (!address) return E_INVALIDARG;
+  if (!surface || !ComponentAddressOf(surface, &side->address)) return E_INVALIDARG;
   side->surface = ComponentSurfaceName(pdev, surface);
-  side->address = address;
   side->offset = ComponentSurfaceOffset(pdev, surface);
   side->pitch = SurfaceGetPitch(surface);
   side->bitsPerPixel = static_cast<uint16_t>(surface->bitsPerPixel);
