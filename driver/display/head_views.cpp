@@ -105,7 +105,7 @@ bool UsesHeadViews(const CHeadViewSet* set, const CDisplayConfig* config) {
 // What goes through the scaler is placed by it. A head that shows a view has none for its own desktop.
 bool ComputeScaledView(HeadView* view, const CDisplayConfig* config, const RECTL& whole) {
   CDisplayHead* head = config->head;
-  const bool isForView = DisplayHasConfig(head->adapter->displayConfigs, head, kConfigPartnerView);
+  const bool isForView = DisplayHasView(head->adapter->displayConfigs, head);
   SIZEL desktop;
   if (isForView != (config->type == kConfigPartnerView) || !head->scaler ||
       !ScalerGetRects(head->scaler, &view->source, &view->view, &desktop)) {

@@ -255,6 +255,51 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
   End();
 }
 
+// The view has to wait for the first desktop's next mode. Until then its output shows its own desktop, which goes
+// through the scaler, too, and leaves borders.
+TEST_F(ScaledOutput, LeavesItsOwnDesktopAloneWhileItWaits) {
+  Start(
+      {}, 0x0001, {},
+      {{kParameterBorderLeft, 8}, {kParameterBorderTop, 4}, {kParameterBorderRight, 40}, {kParameterBorderBottom, 60}});
+  session->miniport.AlterReply(kRequestApplyConfig, [](host::Reply& reply) {
+    ModeRecord& mode = reinterpret_cast<ApplyConfigReply*>(reply.bytes.data())->mode;
+    if (mode.outputMask & kMaskShownOn[1]) mode.outputMask |= kMaskOutputRecord[1] | kMaskBorders;
+  });
+  session->DisableHead(1);
+  ASSERT_TRUE(Enable(1));
+  host::Bitmap shape(4, 8, BMF_1BPP);  // four white pixels
+  for (LONG y = 0; y < 8; ++y) shape.Bytes()[y * shape->lDelta] = y < 4 ? 0 : 0xF0;
+  SURFOBJ* desktop = session->heads[1]->Surface();
+  const auto look = [&] {
+    DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 100, 60, nullptr, 0);
+    return Shown().pixels;
+  };
+  host::Brush grey(0x808080);
+  host::Canvas(*desktop).Fill(All(), grey);
+  const auto setBorders = [&](uint32_t left, uint32_t top) {
+    const auto reply =
+        session->Ask(kSetFeatureParameters, {kFeatureBorders, 0, 2, 0, 0, 0, 0, left, top, 300, 180}, 1);
+    EXPECT_EQ(reply[0], 2u);
+  };
+  const std::vector<uint32_t> before = look();
+  setBorders(30, 20);
+  const std::vector<uint32_t> moved = look();
+  EXPECT_TRUE(moved != before);
+  ASSERT_TRUE(View({80, 60, 240, 180}) && Switch(1, TRUE));
+  EXPECT_TRUE(look() != moved);
+  ASSERT_TRUE(session->heads[0]->AssertMode(false));
+  EXPECT_TRUE(look() == moved);
+  isGrey = TRUE;
+  EXPECT_TRUE(View({40, 30, 200, 150}));
+  EXPECT_TRUE(look() == moved);
+  setBorders(8, 4);
+  const std::vector<uint32_t> back = look();
+  ASSERT_TRUE(session->heads[0]->AssertMode(true));
+  ASSERT_TRUE(Switch(1, FALSE));
+  EXPECT_TRUE(look() == back);
+  End();
+}
+
 // Each frame appears with a blank, and as a whole. No timer is needed for it.
 TEST_F(ScaledOutput, ShowsWholeFrames) {
   Start();

@@ -819,6 +819,11 @@ BOOL DisplayHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, 
   return DisplayFindConfig(manager, head, type, nullptr);
 }
 
+BOOL DisplayHasView(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  CDisplayConfig* view;
+  return DisplayFindConfig(manager, head, kConfigPartnerView, &view) && !view->waits;
+}
+
 BOOL DisplayConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
   CDisplayConfig* config;
   return DisplayFindConfig(manager, head, type, &config) && config->state == ConfigState::Active;
@@ -926,7 +931,7 @@ BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* he
 
 void DisplayBordersChanged(CDisplayConfigManager* manager) {
   for (uint32_t head = 0; head < 2; ++head) {
-    CDisplayConfig* config = CurrentOf(manager, manager->heads[head]);
+    CDisplayConfig* config = ShownOf(manager, manager->heads[head]);
     CBackEndScaler* scaler = manager->heads[head]->scaler;
     if (config && scaler && config->ProgramScaler(scaler)) ApplyHeadViews(manager, head);
   }
@@ -952,12 +957,12 @@ void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t
   auto follows = [&](CDisplayConfig* config, const CDisplayHead* owner) {
     return config->type != kConfigPartnerView || owner->parameters.partnerView.followedHead == head->headIndex;
   };
-  CDisplayConfig* current = CurrentOf(manager, head);
+  CDisplayConfig* current = ShownOf(manager, head);
   if (current && follows(current, head)) current->PointerMoved(x, y);
   CDisplayConfig* zoom = ConfigListFindByType(ListsOf(manager, head), kConfigZoom);
   if (zoom) zoom->PointerMoved(x, y);
   if (head->headIndex > 1) return;
   const CDisplayHead* partner = manager->heads[1 - head->headIndex];
-  CDisplayConfig* other = CurrentOf(manager, partner);
+  CDisplayConfig* other = ShownOf(manager, partner);
   if (other && other->type == kConfigPartnerView && follows(other, partner)) other->PointerMoved(x, y);
 }

@@ -29,6 +29,8 @@ BOOL DisplayCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* he
 BOOL DisplayFindConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type,
                        CDisplayConfig** config);
 BOOL DisplayHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
+// A view that waits for its mode leaves scaler and pointers to the head's own desktop.
+BOOL DisplayHasView(CDisplayConfigManager* manager, const CDisplayHead* head);
 BOOL DisplayConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
 
 // The other head of a pair; null when it isn't there.

@@ -94,7 +94,7 @@ void CDisplayConfigType2::ShowView() {
     pipe.viewY = output->viewY;
   }
   // The scaler may be that of a view.
-  if (head->scaler && !DisplayHasConfig(head->adapter->displayConfigs, head, kConfigPartnerView))
+  if (head->scaler && !DisplayHasView(head->adapter->displayConfigs, head))
     ScalerSetSource(head->scaler, viewport_.view);
   if (head->scaler || factor_ != toldFactor_) HeadViewsReapply(views_, this);
   AfterViews();
@@ -206,6 +206,7 @@ BOOL CDisplayConfigType9::SetNotifyList(CNotifyList* list) {
 }
 
 void CDisplayConfigType9::ShowView() {
+  if (waits) return;  // scaler and pointers belong to the desktop that is shown
   if (head->scaler) ScalerSetSource(head->scaler, record_->view);
   HeadViewsReapply(views_, this);
   DisplayConfigNotify(this, kEventViewMoved, &record_->view, nullptr);
@@ -231,7 +232,7 @@ BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {
   record_->panMode = asked.panMode;
   viewport_->PanSetMode(asked.panMode);
   record_->scalerOption = asked.scalerOption;
-  if (head->scaler) ScalerSetGrey(head->scaler, asked.scalerOption & 1);
+  if (head->scaler && !waits) ScalerSetGrey(head->scaler, asked.scalerOption & 1);
   return __builtin_memcmp(asked.mode, record_->mode, sizeof asked.mode) == 0 && asked.rotation == record_->rotation;
 }
 
