@@ -3,6 +3,7 @@
 #include "driver/core/settings.h"
 #include "driver/core/entries.h"
 #include "driver/device/mode_switch.h"
+#include "driver/display/flip_controller.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/memory/vidmem_layout.h"
@@ -31,7 +32,7 @@ HSURF CreateDesktop(CPdev* pdev) {
 
 HSURF DDICALL DrvEnableSurface(DHPDEV dhpdev) {
   CPdev* pdev = PdevOf(dhpdev);
-  CDevLockGuard lock(pdev);
+  const CDevLockBetweenFlips lock(pdev->adapter);
   CHwAccessGuard access(pdev->adapter);
   pdev->deviceSurface = nullptr;
   PdevSetEnabled(pdev, TRUE);
@@ -50,8 +51,10 @@ HSURF DDICALL DrvEnableSurface(DHPDEV dhpdev) {
 void DDICALL DrvDisableSurface(DHPDEV dhpdev) {
   if (!dhpdev) return;
   CPdev* pdev = PdevOf(dhpdev);
-  PdevAwaitFlips(pdev);
-  AssertModeWorker(pdev, FALSE);
+  {
+    const CDevLockBetweenFlips lock(pdev->adapter);
+    AssertModeWorker(pdev, FALSE);
+  }
   if (pdev->deviceSurface) EngDeleteSurface(pdev->deviceSurface);
   pdev->deviceSurface = nullptr;
 }

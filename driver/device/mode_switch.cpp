@@ -178,22 +178,11 @@ void SetFlipMode(CPdev* pdev, BOOL on) {
   if (scaler && pdev->headIndex < std::size(scaler->isFlipping)) scaler->isFlipping[pdev->headIndex] = on;
 }
 
-BOOL HasFlips(CPdev* pdev) {
-  const CDevLockGuard lock(pdev);
-  const CHwAccessGuard access(pdev->adapter);
-  return pdev->enabled && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop);
-}
-
 }  // namespace
-
-void PdevAwaitFlips(CPdev* pdev) {
-  for (uint32_t looksLeft = kLooksForFlips; looksLeft && HasFlips(pdev); --looksLeft) FlipControllerPause();
-}
 
 BOOL DDICALL DrvAssertMode(DHPDEV dhpdev, BOOL bEnable) {
   CPdev* pdev = PdevOf(dhpdev);
-  if (!bEnable) PdevAwaitFlips(pdev);
-  CDevLockGuard lock(pdev);
+  const CDevLockBetweenFlips lock(pdev->adapter);
   if (bEnable) ++SurfaceEnableCount;
   // Others overwrite the board's memory. The graphics engine keeps a device that can't leave it now.
   else if (pdev->enabled && !pdev->draw2d->bitmaps.EvictAll()) return FALSE;

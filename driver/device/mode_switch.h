@@ -7,8 +7,6 @@
 BOOL PdevEnableHardware(CPdev* pdev);
 // Takes both locks itself. Does nothing when the device is in that state already.
 BOOL AssertModeWorker(CPdev* pdev, BOOL enable);
-// Before a device goes off, without the locks: its last flip is shown, and others draw meanwhile.
-void PdevAwaitFlips(CPdev* pdev);
 
 void PdevSetEnabled(CPdev* pdev, BOOL enabled);
 

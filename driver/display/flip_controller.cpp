@@ -104,6 +104,23 @@ void FlipControllerPause() {
   for (uint32_t i = 0; i < kPauses; ++i) KernelPause("flip of a program");
 }
 
+static BOOL HasFlips(CAdapter* adapter) {
+  constexpr uint32_t kAnybodys = 0xFFFFFFFF;
+  const CHwAccessGuard access(adapter);
+  for (CFlipController* controller : adapter->flipControllers)
+    if (controller && FlipControllerIsPending(controller, nullptr, kAnybodys)) return TRUE;
+  return FALSE;
+}
+
+CDevLockBetweenFlips::CDevLockBetweenFlips(CAdapter* adapter) : adapter_(adapter) {
+  DevLockAcquireAdapter(adapter);
+  for (uint32_t looksLeft = kLooksForFlips; looksLeft && HasFlips(adapter); --looksLeft) {
+    DevLockRelease(adapter);
+    FlipControllerPause();
+    DevLockAcquireAdapter(adapter);
+  }
+}
+
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface) {
   const uint32_t address = controller->FlipSurfaceAddress(surface);
   return address != kAnyAddress && FlipQueueIsLast(&controller->queue, address);

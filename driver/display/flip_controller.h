@@ -99,6 +99,18 @@ inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface*
 // all the time: after so many looks, callers wait with the lock.
 void FlipControllerPause();
 inline constexpr uint32_t kLooksForFlips = 20'000;
+// Holds the device lock for a change of what the outputs show. Whatever was flipped to is shown before that, and others
+// draw until then.
+class CDevLockBetweenFlips {
+ public:
+  explicit CDevLockBetweenFlips(CAdapter* adapter);
+  ~CDevLockBetweenFlips() { DevLockRelease(adapter_); }
+  CDevLockBetweenFlips(const CDevLockBetweenFlips&) = delete;
+  CDevLockBetweenFlips& operator=(const CDevLockBetweenFlips&) = delete;
+
+ private:
+  CAdapter* adapter_;
+};
 // The surface is the one that was flipped to last.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }

@@ -1,10 +1,14 @@
 // Private requests of the board's own programs.
+#include <algorithm>
+#include <iterator>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/d3d/validation.h"
 #include "driver/ddvideo/mirror/client_tracker.h"
+#include "driver/display/flip_controller.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_users.h"
 #include "driver/escape/utility_service.h"
@@ -75,6 +79,16 @@ uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, cons
   return 1;
 }
 
+// Not all of them do it each time.
+BOOL ChangesOutputs(ULONG escape, ULONG inputBytes, const void* input) {
+  constexpr uint32_t kCodes[] = {kSetFeature, kSetFeatureParameters, kSetOutputParameters,
+                                 kSetMode,    kSetTiming,            kSetZoom};
+  UtilityHeader header;
+  if ((escape != kEscapeUtility && escape != kEscapeUtility2) || !input || inputBytes < sizeof header) return FALSE;
+  MemCopyBytes(&header, input, sizeof header);
+  return std::find(std::begin(kCodes), std::end(kCodes), header.code) != std::end(kCodes);
+}
+
 ULONG Serve(CPdev* pdev, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
   const CDevLockGuard lock(pdev);
   switch (iEsc) {
@@ -96,7 +110,13 @@ ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG 
   // Some of these look at several boards, and take the locks themselves.
   if (iEsc == kEscapeClient) return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
   if (iEsc == kEscapeFollowWindow) return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
-  const ULONG answer = Serve(pdev, iEsc, cjIn, pvIn, cjOut, pvOut);
+  ULONG answer;
+  if (ChangesOutputs(iEsc, cjIn, pvIn)) {
+    const CDevLockBetweenFlips lock(pdev->adapter);
+    answer = Serve(pdev, iEsc, cjIn, pvIn, cjOut, pvOut);
+  } else {
+    answer = Serve(pdev, iEsc, cjIn, pvIn, cjOut, pvOut);
+  }
   OverlaysFollowViews(pdev);
   return answer;
 }

@@ -10,15 +10,15 @@ constexpr LONG kWidth = 160, kHeight = 200;
 
 class LockTimes : public testing::Test {
  protected:
-  void Start(const host::ShownSurface& shown = {}, uint32_t outputs = 1) {
-    host::BoardProfile profile = host::PlainProfile();
+  void Start(const host::ShownSurface& shown = {}, uint32_t outputs = 1, uint32_t heads = 1) {
+    host::BoardProfile profile = host::PlainProfile(heads);
     profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
-    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.modes = {{kWidth, kHeight, 60}, {160, 120, 60}};  // views need one of 4:3
     profile.board.atOnce = true;
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load() && Show(kWidth));
-    if (outputs > 1) {  // one desktop over all of them
+    if (outputs > heads) {  // one desktop over all of them
       uint32_t grid[18] = {outputs, 1};
       CPdev* pdev = session->Pdev();
       {
@@ -94,6 +94,31 @@ TEST_F(LockTimes, OfGamesThatEnd) {
       }
       TearDown();
     }
+  }
+}
+
+// Outputs that are set anew show the last flip first, which may have to wait for long.
+TEST_F(LockTimes, OfGamesBesideChanges) {
+  Start({}, 2, 2);
+  ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)) && session->heads[1]->EnableSurface() &&
+              session->heads[1]->EnableDirectDraw());
+  host::ControlPanel panel = session->Panel();
+  panel.Ask(kSetFeatureParameters, {kFeaturePartnerView, 0, 1, 0, 0, 80, 100});
+  for (const uint32_t head : {0, 1}) {
+    host::DirectDraw directDraw(*session->heads[head]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+    ASSERT_TRUE(screen);
+    const auto flipAnd = [&](const char* name, const std::function<void()>& change) {
+      SCOPED_TRACE(testing::Message() << name << ", game on head " << head);
+      ASSERT_EQ(screen->Flip(DDFLIP_INTERVAL4), DD_OK);
+      change();
+    };
+    for (const uint32_t other : {head, 1 - head})
+      for (const uint32_t zoom : {2, 1}) flipAnd("zoom", [&] { EXPECT_TRUE(session->Panel(other).Zoom(zoom)); });
+    for (const bool isOn : {true, false})
+      flipAnd("view", [&] { EXPECT_TRUE(panel.SwitchFeature(kFeaturePartnerView, isOn).isDone); });
+    for (const bool isOn : {false, true})
+      flipAnd("mode", [&] { EXPECT_TRUE(session->heads[1 - head]->AssertMode(isOn)); });
   }
 }
 

@@ -11,12 +11,11 @@
 // For sessions of one thread: beside others a blank may pass between two looks.
 class LockWatch {
  public:
-  // The picture of the highest output; for how many frames of it one may wait now.
-  LockWatch(Session& session, uint32_t height, std::function<uint32_t()> mostFrames = [] { return 1; })
+  // The picture of the highest output: for one frame of it somebody may wait.
+  LockWatch(Session& session, uint32_t height)
       : board_(session.board),
         adapter_(const_cast<CAdapter&>(session.Adapter())),
-        frame_(height + host::Heads::kBlankLines),
-        mostFrames_(std::move(mostFrames)) {
+        frame_(height + host::Heads::kBlankLines) {
     board_.OnLines([this](uint32_t lines) { See(lines); });
   }
   ~LockWatch() { board_.OnLines({}); }
@@ -32,7 +31,7 @@ class LockWatch {
     if (!isSame) lines_ = 0;
     // How long the engine works says nothing where the board begins late.
     else if (packets_ == before || board_.Setup().atOnce) lines_ += lines;
-    EXPECT_LE(lines_, mostFrames_() * frame_ + lines) << "lines pass while " << Entry() << " has the device lock";
+    EXPECT_LE(lines_, frame_ + lines) << "lines pass while " << Entry() << " has the device lock";
   }
   // The driver's function that was called from outside. Only the sanitizers can name it.
   static std::string Entry() {
@@ -52,7 +51,6 @@ class LockWatch {
   host::Board& board_;
   CAdapter& adapter_;
   const uint32_t frame_;  // in lines
-  const std::function<uint32_t()> mostFrames_;
   uint64_t packets_ = 0;
   uint32_t lines_ = 0;  // for which the same holder has waited
 };

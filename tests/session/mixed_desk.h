@@ -20,18 +20,6 @@ using Surface = std::shared_ptr<host::DrawSurface>;
 inline thread_local std::mt19937 random;
 inline uint32_t Any(uint32_t below) { return random() % below; }
 
-// For how many frames of an output the thread may wait while it holds the device lock.
-inline thread_local uint32_t framesUnderLock = 1;
-// Outputs that are set anew show a last flip first, and films over them go.
-class LongWaits {
- public:
-  explicit LongWaits(uint32_t frames = 2) { framesUnderLock = std::max(framesUnderLock, frames); }
-  ~LongWaits() { framesUnderLock = before_; }
-
- private:
-  const uint32_t before_ = framesUnderLock;
-};
-
 // A part of something so large.
 inline RECTL AnyPart(LONG width, LONG height) {
   const LONG left = Any(width), top = Any(height);
@@ -85,7 +73,6 @@ struct Desk {
   // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs
   // stay, and lose what they had on the display.
   void Open(const DEVMODEW& mode) {
-    const LongWaits waits;
     pressure.reset();
     artist.reset();
     auto next = std::make_unique<host::Display>(*session.driver, session.miniport.Device(head));
@@ -101,7 +88,6 @@ struct Desk {
     LoseMemory();
   }
   void Close() {
-    const LongWaits waits;
     programs.clear();
     Leave();
   }
@@ -115,7 +101,6 @@ struct Desk {
 
   // Another program has the head. What it shows goes, and all video memory.
   void Rest() {
-    const LongWaits waits;
     pressure.reset();
     ASSERT_TRUE(Display().AssertMode(false));
     artist->DrawDisabled(Any(5));
@@ -125,7 +110,6 @@ struct Desk {
       if (program) program->LoseMemory();
   }
   void ComeBack() {
-    const LongWaits waits;
     ASSERT_TRUE(Display().AssertMode(true));
     LoseMemory();
     if (!screen) artist->Repaint();

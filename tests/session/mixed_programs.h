@@ -646,11 +646,9 @@ class Panel : public Program {
         desk.inverted = inverted;
         return;
       }
-      case 1: {  // the second head goes from one factor to another by way of none
-        const LongWaits waits;
+      case 1:  // the second head goes from one factor to another by way of none
         ASSERT_TRUE(panel_.Zoom(panel_.Ask(kAskZoom)[0] > 1 ? 1 : 2 << Any(2)));
         break;
-      }
       case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;
     }
     desk.LearnView();

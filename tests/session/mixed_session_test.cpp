@@ -46,7 +46,7 @@ class Mixture {
     EXPECT_TRUE(session.Load());
     for (Desk& guests : hidden_) guests.isHidden = true;
     for (Desk& desk : desks) Open(desk);
-    if (!isThreaded_) watch_.emplace(session, kHighest, [] { return framesUnderLock; });
+    if (!isThreaded_) watch_.emplace(session, kHighest);
   }
   ~Mixture() {
     for (Desk& desk : desks) Look(desk);
@@ -172,7 +172,6 @@ class Mixture {
   }
   // The system gives the head another device, with a desktop of its own.
   void Visit(Desk& desk) {
-    const LongWaits waits;
     host::Display next(*session.driver, session.miniport.Device(desk.head));
     const DEVMODEW mode = AnyMode();
     ASSERT_TRUE(next.Enable(mode));
