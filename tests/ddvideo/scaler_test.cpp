@@ -300,6 +300,22 @@ TEST_F(ScaledOutput, LeavesItsOwnDesktopAloneWhileItWaits) {
   End();
 }
 
+// The first output enlarges its desktop, and has the pointer enlarged, too.
+TEST_F(ScaledOutput, LeavesThePointerWhereAZoomShowsIt) {
+  Start();
+  SURFOBJ* desktop = session->heads[0]->Surface();
+  host::Bitmap shape(4, 8, BMF_1BPP);  // four white pixels
+  for (LONG y = 0; y < 8; ++y) shape.Bytes()[y * shape->lDelta] = y < 4 ? 0 : 0xF0;
+  ASSERT_TRUE(session->Panel().Zoom(2));
+  DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 100, 60, nullptr, 0);
+  const std::vector<uint32_t> before = Shown(0).pixels;
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  EXPECT_TRUE(Shown(0).pixels == before);
+  ASSERT_TRUE(Switch(1, FALSE));
+  EXPECT_TRUE(Shown(0).pixels == before);
+  End();
+}
+
 // Each frame appears with a blank, and as a whole. No timer is needed for it.
 TEST_F(ScaledOutput, ShowsWholeFrames) {
   Start();

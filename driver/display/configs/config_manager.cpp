@@ -698,13 +698,15 @@ void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {
     if (followed >= std::size(manager->heads)) return;
     config = ShownDesktop(manager, manager->heads[followed]);
   }
-  if (config) HeadViewsApply(manager->views, config);
+  if (config) {
+    HeadViewsApply(manager->views, config);
+    if (CDisplayConfig* zoom = ConfigListFindByType(ListsOf(manager, config->head), kConfigZoom)) zoom->AfterViews();
+  }
   // What shows a view of another head's desktop has its pointer, too.
   for (const CDisplayHead* each : manager->heads) {
     CDisplayConfig* view = ShownOf(manager, each);
     if (view && view->type == kConfigPartnerView) HeadViewsApply(manager->views, view);
   }
-  if (CDisplayConfig* zoom = ConfigListFindByType(manager->lists[head], kConfigZoom)) zoom->AfterViews();
 }
 
 void RefreshOutputProperties(CPdev* pdev) {
