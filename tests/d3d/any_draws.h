@@ -472,7 +472,7 @@ class Direct3dDraws : public Direct3d {
           density = Part(0.1f, 1.5f);
     if (isByDepth) {
       commands.Transform(D3DTS_PROJECTION, {{{0.8f, 0, 0, 0}, {0, 0.8f, 0, 0}, {0, 0, 0.2f, 0}, {0, 0, -0.2f, 1}}});
-      if (isByTable) start = Part(0.2f, 0.5f), range = Part(0.05f, 0.5f), density *= 8;
+      if (isByTable) start = Maybe(4) ? 0 : Part(0.2f, 0.5f), range = Part(0.05f, 0.5f), density *= 8;
       // An entry of the engine's own table of depths can't say that fog begins within it. It errs by an eighth of what
       // it takes, and is as wide as a quarter of its depth.
       if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader))
@@ -557,12 +557,15 @@ class Direct3dDraws : public Direct3d {
       for (DWORD set = 0; set < 4; ++set) declare(D3DDECLUSAGE_TEXCOORD, set, 7 + set);
     }
     add({D3DSIO_M4x4, To(D3DSPR_RASTOUT, 0), From(D3DSPR_INPUT, 0), From(D3DSPR_CONST, 0)});
+    // What it leaves out has a value all the same.
     for (DWORD colour = 0; colour < 2; ++colour) {
+      if (Maybe(8)) continue;
       add({D3DSIO_MOV, To(D3DSPR_TEMP, 0), From(D3DSPR_INPUT, 5 + colour)});
       add({OneOf({D3DSIO_MUL, D3DSIO_ADD, D3DSIO_MAX, D3DSIO_MIN}), To(D3DSPR_ATTROUT, colour), From(D3DSPR_TEMP, 0),
            From(D3DSPR_CONST, 4 + Below(4))});
     }
     for (DWORD set = 0; set < 4; ++set) {
+      if (Maybe(8)) continue;
       add({D3DSIO_MOV, To(D3DSPR_TEMP, 1), From(D3DSPR_INPUT, 7 + Below(4))});
       add({D3DSIO_MAD, To(D3DSPR_TEXCRDOUT, set), From(D3DSPR_TEMP, 1), From(D3DSPR_CONST, 4 + Below(4)),
            From(D3DSPR_TEMP, 1)});
@@ -606,15 +609,27 @@ class Direct3dDraws : public Direct3d {
       default: return vertices - 2;
     }
   }
-  void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) const {
-    if (IsOldest()) {
-      constexpr D3DHAL_DP2OPERATION kOld[] = {D3DDP2OP_POINTS,     D3DDP2OP_POINTS,       D3DDP2OP_LINELIST,
-                                              D3DDP2OP_LINESTRIP,  D3DDP2OP_TRIANGLELIST, D3DDP2OP_TRIANGLESTRIP,
-                                              D3DDP2OP_TRIANGLEFAN};
-      commands.Command(kOld[type], PrimitivesOf(type, mesh.count), D3DHAL_DP2STARTVERTEX{0});
+  void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+    if (!IsOldest()) {
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
       return;
     }
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
+    struct { D3DHAL_DP2OPERATION plain, indexed; } constexpr kOld[] = {
+        {D3DDP2OP_LINELIST, D3DDP2OP_INDEXEDLINELIST2},         {D3DDP2OP_LINESTRIP, D3DDP2OP_INDEXEDLINESTRIP},
+        {D3DDP2OP_TRIANGLELIST, D3DDP2OP_INDEXEDTRIANGLELIST2}, {D3DDP2OP_TRIANGLESTRIP, D3DDP2OP_INDEXEDTRIANGLESTRIP},
+        {D3DDP2OP_TRIANGLEFAN, D3DDP2OP_INDEXEDTRIANGLEFAN}};
+    const auto& [plain, indexed] = kOld[type - D3DPT_LINELIST];
+    const uint16_t first = mesh.count > 3 && Maybe();
+    const uint32_t count = mesh.count - first;
+    if (Maybe()) {
+      commands.Command(plain, PrimitivesOf(type, count), D3DHAL_DP2STARTVERTEX{first});
+      return;
+    }
+    std::vector<uint16_t> indices;
+    for (uint32_t i = 0; i < mesh.count; ++i) indices.push_back(2 * i % count);
+    const uint16_t primitives = PrimitivesOf(type, mesh.count);
+    indices.resize(type == D3DPT_LINELIST ? 2 * primitives : type == D3DPT_TRIANGLELIST ? 3 * primitives : mesh.count);
+    commands.Command(indexed, primitives, D3DHAL_DP2STARTVERTEX{first}, indices);
   }
   void BindMesh(host::D3dCommands& commands, const Mesh& mesh) {
     if (IsOldest()) return;

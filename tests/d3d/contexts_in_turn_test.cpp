@@ -255,12 +255,16 @@ TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
     const float size = kind == kFunction ? 4 : 40;  // before the projection, or behind it
     for (uint32_t i = 0; i < 3; ++i)
       corners[i] = {i == 1 ? size : -1, i == 2 ? size : -1, 0.5f, 1, {kColours[0], kColours[1]}};
+    const host::D3dVertices vertices = {.data = corners, .bytes = sizeof(corners), .count = 3};
     for (const DWORD which : {0, 1, 0, 1}) {
-      host::D3dCommands draw;
-      make(draw, kind, which);
-      draw.Add(kSet[kind], kName).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+      host::D3dCommands set, shader, draw;
+      set.Add(kSet[kind], kName);
+      make(shader, kind, which);
+      draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
       draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
-      ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+      // Every second one is named before it's there, which may be refused.
+      if (which) context.Send(set.Append(draw), vertices);
+      ASSERT_EQ(context.Send(shader.Append(set).Append(draw), vertices), DD_OK);
       EXPECT_EQ(target->Read()[27] & 0xFFFFFF, kColours[which] & 0xFFFFFF);
       ASSERT_EQ(context.Send(host::D3dCommands().Add(kDelete[kind], kName)), DD_OK);
     }

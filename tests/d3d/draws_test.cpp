@@ -69,12 +69,36 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
     if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
     Begin(conditions, test.runtime, test.colours, test.depths);
     for (const uint32_t usual : {uint32_t{kTextures | kStages | kDepthTest},
-                                 uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
+                                 uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader,
+                                 uint32_t{kStrips | kLines | kFlat | kMasks}}) {
       const uint32_t features = Given("FEATURES", usual);
       Compare(features, 2);
       if (HasFailure()) return;
       if (features != usual) break;
     }
+    Finish();
+  }
+}
+
+// Without a vertex engine the driver hands on the corners of what is on the screen already.
+TEST_F(Direct3dDraws, LookAlikeWithoutAVertexEngine) {
+  struct Case { const char* name; uint32_t features, smoothing = 0; } const cases[] = {
+      {"strips and flat colours", kStrips | kFlat},
+      {"textures", kTextures | kStages | kFilters | kSets},
+      {"cubes, volumes and bump maps", kTextures | kStages | kOtherShapes | kBumpMaps},
+      {"shaders", kTextures | kStages | kPixelShader},
+      {"fog", kFog},
+      {"points", kPoints | kTextures | kStages},
+      {"large points", kPoints | kTextures, 83},
+      {"lines", kLines | kFlat | kStrips},
+  };
+  for (const Case& test : cases) {
+    Conditions conditions = {.options = {{"3D.TessaryEnable", 0}}};
+    if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
+    SCOPED_TRACE(testing::Message() << test.name);
+    Begin(conditions);
+    Compare(test.features, 8);
+    if (HasFailure()) return;
     Finish();
   }
 }
