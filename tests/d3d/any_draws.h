@@ -425,6 +425,10 @@ class Direct3dDraws : public Direct3d {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
       commands.Transform(D3DTS_WORLD + i,
                          {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
+      if (Maybe(4))
+        commands.Add(D3DDP2OP_MULTIPLYTRANSFORM,
+                     D3DHAL_DP2SETTRANSFORM{D3DTS_WORLD + i,
+                                            {{{0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0}, {0.1f, 0, 0.2f, 1}}}});
     }
     commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});
     commands.Transform(D3DTS_PROJECTION, kPerspective);

@@ -11,7 +11,8 @@ namespace {
 using namespace drawn;
 
 // The setting "AAMode".
-constexpr uint32_t kByFragments = 83, kByFragmentsWhenAsked = 82, kByCompanions = 17;
+constexpr uint32_t kByFragments = 83, kByFragmentsWhenAsked = 82, kByCompanions = 17,
+                   kByCompanionsWhenAsked = 16;
 constexpr LONG kSide = 96;
 constexpr DWORD kPlaced = 0x1C4, kInSpace = 0x1C6;  // vertex formats: what w is
 
@@ -183,14 +184,38 @@ TEST_F(Direct3dEdges, BetweenPixelsStaySharp) {
   }
 }
 
-TEST_F(Direct3dEdges, StayAsTheyAreForThoseWhoDontAsk) {
-  Begin(kByFragmentsWhenAsked);
-  host::D3dContext context(*directDraw, *target, depth.get());
-  context.Send(Cleared(0));
-  Triangle(context, 0xFFFFFFFF);
-  const Shown shown = Look();
-  EXPECT_NEAR(shown.area, kArea, 60);
-  EXPECT_EQ(shown.parts, 0u);
+// They say so when they make their surfaces, and once more for each draw.
+TEST_F(Direct3dEdges, AreSmoothForThoseWhoAsk) {
+  for (const uint32_t mode : {kByFragmentsWhenAsked, kByCompanionsWhenAsked})
+    for (const bool isAsked : {true, false}) {
+      Begin(mode);
+      if (isAsked) {
+        target = directDraw->Create({.width = kSide,
+                                     .height = kSide,
+                                     .format = kX8R8G8B8,
+                                     .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
+                                     .caps2 = DDSCAPS2_HINTANTIALIASING});
+        depth = Depth(kSide, kSide);
+        ASSERT_TRUE(target && depth);
+      }
+      {
+        host::D3dContext context(*directDraw, *target, depth.get());
+        struct Case { DWORD state, value; bool isSmooth;
+        } const cases[] = {{D3DRS_MULTISAMPLEANTIALIAS, 0, false}, {D3DRS_MULTISAMPLEANTIALIAS, 1, true},
+                           {D3DRENDERSTATE_ANTIALIAS, 3, false},   {D3DRENDERSTATE_ANTIALIAS, 2, true},
+                           {D3DRENDERSTATE_ANTIALIAS, 0, false},   {D3DRS_MULTISAMPLEANTIALIAS, 2, true}};
+        for (const auto& [state, value, isSmooth] : cases) {
+          SCOPED_TRACE(testing::Message() << "mode " << mode << ", asked " << isAsked << ", state " << state << ", "
+                                          << value);
+          context.Send(Cleared(0).Render(state, value));
+          Triangle(context, 0xFFFFFFFF);
+          const Shown shown = Look();
+          EXPECT_NEAR(shown.area, kArea, 60);
+          EXPECT_EQ(shown.parts > 60, isSmooth && isAsked) << shown.parts;
+        }
+      }
+      TearDown();
+    }
 }
 
 // Two processes run the same program. A utility has given one of them smooth edges and flips that don't wait.

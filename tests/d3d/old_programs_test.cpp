@@ -118,6 +118,101 @@ TEST_F(Direct3dOldPrograms, LeaveOutKeyedTexels) {
   }
 }
 
+// Before there were stages, the only texture had states of its own.
+TEST_F(Direct3dOldPrograms, ReadTheirTextureAsStagesDo) {
+  constexpr DWORD kBias = 0x3FC00000;  // 1.5
+  struct Stage { DWORD state, value; };
+  struct Case {
+    std::vector<Stage> old, stages;
+    DWORD wrap = 0;
+  } const cases[] = {
+      {{{D3DRENDERSTATE_TEXTUREMAG, 1}}, {{D3DTSS_MAGFILTER, D3DTFG_POINT}}},
+      {{{D3DRENDERSTATE_TEXTUREMAG, 2}}, {{D3DTSS_MAGFILTER, D3DTFG_LINEAR}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 1}}, {{D3DTSS_MINFILTER, D3DTFN_POINT}, {D3DTSS_MIPFILTER, D3DTFP_NONE}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 2}}, {{D3DTSS_MINFILTER, D3DTFN_LINEAR}, {D3DTSS_MIPFILTER, D3DTFP_NONE}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 3}}, {{D3DTSS_MINFILTER, D3DTFN_POINT}, {D3DTSS_MIPFILTER, D3DTFP_POINT}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 4}}, {{D3DTSS_MINFILTER, D3DTFN_LINEAR}, {D3DTSS_MIPFILTER, D3DTFP_POINT}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 5}}, {{D3DTSS_MINFILTER, D3DTFN_POINT}, {D3DTSS_MIPFILTER, D3DTFP_LINEAR}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 6}}, {{D3DTSS_MINFILTER, D3DTFN_LINEAR}, {D3DTSS_MIPFILTER, D3DTFP_LINEAR}}},
+      {{{D3DRENDERSTATE_ANISOTROPY, 2}, {D3DRENDERSTATE_TEXTUREMAG, 2}, {D3DRENDERSTATE_TEXTUREMIN, 4}},
+       {{D3DTSS_MAXANISOTROPY, 2},
+        {D3DTSS_MAGFILTER, D3DTFG_ANISOTROPIC},
+        {D3DTSS_MINFILTER, D3DTFN_ANISOTROPIC},
+        {D3DTSS_MIPFILTER, D3DTFP_POINT}}},
+      {{{D3DRENDERSTATE_TEXTUREADDRESS, 2}}, {{D3DTSS_ADDRESSU, 2}, {D3DTSS_ADDRESSV, 2}}},
+      {{{D3DRENDERSTATE_TEXTUREADDRESSU, 3}}, {{D3DTSS_ADDRESSU, 3}}},
+      {{{D3DRENDERSTATE_TEXTUREADDRESSV, 3}}, {{D3DTSS_ADDRESSV, 3}}},
+      {{{D3DRENDERSTATE_TEXTUREADDRESS, 4}, {D3DRENDERSTATE_BORDERCOLOR, 0xFF123456}},
+       {{D3DTSS_ADDRESS, 4}, {D3DTSS_BORDERCOLOR, 0xFF123456}}},
+      {{{D3DRENDERSTATE_TEXTUREMIN, 3}, {D3DRENDERSTATE_MIPMAPLODBIAS, kBias}},
+       {{D3DTSS_MIPFILTER, D3DTFP_POINT}, {D3DTSS_MIPMAPLODBIAS, kBias}}},
+      {{{D3DRENDERSTATE_WRAPU, 1}}, {}, 1},
+      {{{D3DRENDERSTATE_WRAPV, 1}}, {}, 2}};
+  Start();
+  const Surface target = Target(kSide, kSide);
+  const Surface texture = Texture({.width = 32, .height = 32, .format = kA8R8G8B8, .levels = 6});
+  ASSERT_TRUE(target && texture);
+  for (uint32_t level = 0; level < 6; ++level) {
+    const uint32_t side = 32 >> level;
+    std::vector<uint32_t> texels(side * side);
+    for (uint32_t i = 0; i < texels.size(); ++i)
+      texels[i] = 0xFF000000 | level * 40 << 16 | i % side * 255 / side << 8 | i / side * 255 / side;
+    ASSERT_TRUE((level ? texture->Back(level - 1) : *texture).Write(texels));
+  }
+  // Of its three corners the first is magnified, and others lie around the texture's end.
+  const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0.9f, 0.8f},
+                            {20, 0, 0.5f, 0.2f, 0xFFFFFFFF, 0, 0.2f, 1.1f},
+                            {0, 20, 0.5f, 0.2f, 0xFFFFFFFF, 0, 1.3f, 0.1f}};
+  const auto look = [&](const host::D3dCommands& states) {
+    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+    host::D3dCommands commands = Initial();
+    commands.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+        .Append(states)
+        .Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+    EXPECT_EQ(
+        context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
+        DD_OK);
+    return std::pair(target->Read(), session->board.State().units);
+  };
+  const auto first = look({});
+  uint32_t changed = 0;
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << "state " << test.old[0].state << ", " << test.old[0].value);
+    host::D3dCommands old, stages;
+    for (const auto& [state, value] : test.old) old.Render(state, value);
+    for (const auto& [state, value] : test.stages) stages.Stage(0, state, value);
+    stages.Render(D3DRS_WRAP0, test.wrap);
+    const auto seen = look(old);
+    EXPECT_TRUE(seen == look(stages));
+    changed += seen != first;
+  }
+  EXPECT_GE(changed, std::size(cases) - 2);  // two are what a program begins with
+}
+
+// Each point is a pixel, whatever its neighbours in the call are.
+TEST_F(Direct3dOldPrograms, PlacePoints) {
+  for (const uint32_t hasVertexEngine : {1, 0}) {
+    Start({.options = {{"3D.TessaryEnable", hasVertexEngine}}});
+    {
+      const Surface target = Target(kSide, kSide);
+      ASSERT_TRUE(target);
+      host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+      Corner corners[6];
+      for (uint32_t i = 0; i < 6; ++i) corners[i] = {1.0f + i, 7.0f - i, 0.5f, 1, 0xFF000010 * (i + 1), 0, 0, 0};
+      host::D3dCommands commands = Initial().Clear(D3DCLEAR_TARGET, 0);
+      commands.Command(D3DDP2OP_POINTS, 2, D3DHAL_DP2POINTS{3, 1}, D3DHAL_DP2POINTS{1, 5});
+      EXPECT_EQ(
+          context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 6, .format = D3DFVF_TLVERTEX}),
+          DD_OK);
+      std::vector<uint32_t> expected(kSide * kSide);
+      for (const uint32_t i : {1, 2, 3, 5}) expected[(7 - i) * kSide + 1 + i] = corners[i].colour;
+      EXPECT_EQ(target->Read(), expected) << "vertex engine " << hasVertexEngine;
+    }
+    End();
+  }
+}
+
 // Of two pictures in one plane the one with more steps lies in front.
 TEST_F(Direct3dOldPrograms, LiftPicturesByDepthSteps) {
   for (const DDPIXELFORMAT& format : {kD16, kD24S8})

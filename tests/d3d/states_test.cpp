@@ -266,4 +266,23 @@ TEST_F(Direct3dStates, OfFogFollowTheViewportsDepths) {
   EXPECT_NEAR(target->Read()[0] & 0xFF, 0.9 * 255, 3);
 }
 
+// What a program holds, others can't set until it lets go.
+TEST_F(Direct3dStates, MayBeHeld) {
+  constexpr DWORD kHold = 256;
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+  const auto set = [&](host::D3dCommands commands) {
+    commands.Render(D3DRS_DITHERENABLE, 0);  // the driver hands all back with this one
+    EXPECT_EQ(context.Send(commands), DD_OK);
+    return std::pair(context.RenderState(D3DRS_ZFUNC), context.RenderState(D3DRS_ALPHAREF));
+  };
+  using Values = std::pair<DWORD, DWORD>;
+  EXPECT_EQ(set(host::D3dCommands().Render(D3DRS_ZFUNC, 2).Render(D3DRS_ALPHAREF, 20)), Values(2, 20));
+  EXPECT_EQ(set(host::D3dCommands().Render(kHold + D3DRS_ZFUNC, 1).Render(D3DRS_ZFUNC, 3).Render(D3DRS_ALPHAREF, 30)),
+            Values(2, 30));
+  EXPECT_EQ(set(host::D3dCommands().Render(kHold + D3DRS_ZFUNC, 0).Render(D3DRS_ZFUNC, 4)), Values(4, 30));
+}
+
 }  // namespace
