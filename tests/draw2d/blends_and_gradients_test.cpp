@@ -7,6 +7,7 @@
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
 #include "tests/random.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -219,6 +220,14 @@ TEST_F(BlendsAndGradients, BadCallsDrawNothingOutside) {
   BLENDOBJ blend = {{1, 0, 128, 0}};
   RECTL to = {10, 10, 30, 30}, from = {0, 0, 20, 20};
   EXPECT_FALSE(DrvAlphaBlend(&screen, small->own.Object(), nullptr, nullptr, &to, &from, &blend));
+  // Nobody sees what lies around a source.
+  blend = {{AC_SRC_OVER, 0, 128, 0}};
+  for (RECTL beyond : {RECTL{-4, 9, 16, 29}, {9, -5, 29, 15}, {116, 9, 136, 29}, {9, 57, 29, 77}}) {
+    EXPECT_TRUE(DrvAlphaBlend(&screen, small->plain.Object(), nullptr, nullptr, &to, &beyond, &blend));
+    EXPECT_TRUE(EngAlphaBlend(desktop->Object(), small->plain.Object(), nullptr, nullptr, &to, &beyond, &blend));
+    to.left += 20, to.right += 20;
+  }
+  to = {10, 10, 30, 30};
   ExpectAlike(screen, *desktop);
   // Nothing but the target's edges cuts this off.
   for (const LONG far : {1000, 9000, 1 << 20}) {
@@ -251,6 +260,26 @@ TEST_F(BlendsAndGradients, DisabledDesktopsGetNothing) {
   session->board.Run();
   EXPECT_EQ(session->board.Progress().pixels, pixels);
   ASSERT_TRUE(display.AssertMode(true));
+  End();
+}
+
+// Pictures come piece by piece then, each of them once.
+TEST_F(BlendsAndGradients, BlendsTakeLittleMemory) {
+  Start(0x0001, 32);
+  if (HasFatalFailure()) return;
+  SURFOBJ& screen = *session->heads[0]->Surface();
+  {
+    const LittleMemory memory(session->Pdev(), 16u << 10);
+    const uint32_t calls = host::Calls(host::Service::AlphaBlend);
+    for (const RECTL& from : {RECTL{7, 3, 307, 53}, {40, 2, 80, 62}})
+      EXPECT_TRUE(host::Canvas(screen).Blend({from.left + 20, from.top - 2, from.right + 20, from.bottom - 2}, *noise,
+                                             from, {AC_SRC_OVER, 0, 100, 0}));
+    EXPECT_EQ(host::Calls(host::Service::AlphaBlend), calls);
+    for (const RECTL& from : {RECTL{7, 3, 307, 53}, {40, 2, 80, 62}})
+      EXPECT_TRUE(host::Canvas(*desktop).Blend({from.left + 20, from.top - 2, from.right + 20, from.bottom - 2},
+                                               *noise, from, {AC_SRC_OVER, 0, 100, 0}));
+    ExpectAlike(screen, *desktop);
+  }
   End();
 }
 

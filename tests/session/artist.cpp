@@ -82,7 +82,7 @@ void Artist::Call() {
   const POINTL origin = {Below(40) - 20, Below(40) - 20};
   const std::shared_ptr<host::Brush> brush = AnyBrush();
   const host::Rgb colour = AnyColour();
-  const uint32_t kind = random_() % 24, rop = random_() % 256, rop2 = random_() % 256, mix = random_() % 16 + 1;
+  const uint32_t kind = random_() % 27, rop = random_() % 256, rop2 = random_() % 256, mix = random_() % 16 + 1;
   const POINTL start = {from.left, from.top}, end = {Below(300) - 50, Below(200) - 50};
   const LONG width = std::min(to.right - to.left, from.right - from.left),
              height = std::min(to.bottom - to.top, from.bottom - from.top);
@@ -92,6 +92,15 @@ void Artist::Call() {
   path.MoveTo({16 * end.x + Below(2), 16 * end.y});
   path.LineTo({host::Pixel(to.left, to.top), host::Pixel(from.right, from.bottom), host::Pixel(to.right, from.top)});
   if (rop & 1) path.Close();
+  host::Pen pen(colour);
+  pen.width = rop2 % 12 / 2.0f;
+  pen.isDotted = pen.width == 0;
+  pen.join = rop % (JOIN_MITER + 1);
+  pen.cap = rop2 % (ENDCAP_BUTT + 1);
+  if (rop & 4) pen.brush = brush.get();
+  const POINTFIX corners[] = {{16 * to.left, 16 * to.bottom - LONG(rop)},
+                              {16 * to.right + LONG(rop2), 16 * to.top},
+                              {16 * end.x, 16 * end.y}};
 
   Both(target, [&](host::Canvas& canvas, bool isPlain) {
     canvas.SetClip(clip);
@@ -121,6 +130,14 @@ void Artist::Call() {
       case 19: return canvas.CopyWithout(0, to, pixels, from);
       case 20:
       case 21: return canvas.Stroke(path, colour, mix);
+      // The rest is the graphics engine's alone.
+      case 24: return canvas.Stroke(path, pen, mix);
+      case 25: return canvas.Slant(corners, pixels, from);
+      case 26:
+        return canvas.Gradient({{to.left, end.y, 0xFF00, 0, 0, 0},
+                                {to.right, to.top, 0, 0xFF00, 0, 0},
+                                {end.x, to.bottom, 0, 0, 0xFF00, 0}},
+                               {0, 1, 2}, GRADIENT_FILL_TRIANGLE);
       // Opaque pictures and single colours come out alike to the last bit, whoever draws them.
       case 6:
       case 7:
