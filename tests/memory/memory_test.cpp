@@ -498,6 +498,76 @@ TEST(MemoryTables, GiveEachUsageItsPlace) {
   }
 }
 
+// A desktop's size, what becomes of its picture and who is there decide where each usage goes first.
+TEST(MemoryTables, FollowTheDesktop) {
+  constexpr uint32_t kNoProbe = 1, kUsages[] = {1, 2, 3, 5, 6, 8, 14, 15, 16, 17};
+  using Options = std::map<std::string, uint32_t>;
+  const Options probeless = {{"System.MmFlags", kNoProbe}}, intensity = {{"OGL.ForceWindowIntensityInCD", 1}},
+                laterIntensity = {{"System.MmFlags", kNoProbe}, {"OGL.ForceIntensityInCDLumbra", 1}};
+  constexpr uint32_t kLater = 0x0401;
+  struct Case {
+    uint32_t chipWord;
+    SIZEL desktop;
+    uint32_t transforms;
+    Options options;
+    const char* places;  // main or second memory, and the bank
+    uint32_t countedSurfaces = 0, bytesPerPixel = 4;
+  };
+  const Case cases[] = {
+      // A depth image finds room beside the others, isn't looked for, or finds none.
+      {1, {1024, 768}, 0, {}, "m0 m0 m0 m1 s0 s1 m0 s0 m0 s0 "},
+      {1, {1024, 768}, 0, probeless, "m0 m0 m0 s0 m0 m1 m0 s0 m0 s0 "},
+      {1, {2560, 1920}, 0, {}, "m0 m0 m0 s0 m0 m1 m0 s0 m0 s0 ", 0, 2},
+      {1, {2560, 1920}, 0, intensity, "m0 m0 m0 m0 s0 m1 m0 s0 m0 s0 ", 0, 2},
+      {1, {2560, 1920}, 0, {}, "m0 s0 m0 m0 s0 s1 m0 s0 m0 s0 "},  // there is hardly any room for others
+      // Shown by way of another surface.
+      {1, {1024, 768}, kTransformQuarter, {}, "m0 s0 m0 m1 s0 s1 m0 s0 m0 s0 "},
+      {1, {2560, 1920}, kTransformQuarter, {}, "m0 s0 m0 m0 s0 s1 m0 s0 m0 s0 "},
+      {1, {2560, 1920}, kTransformDoubled, {}, "m0 s0 m0 s0 m0 m1 m0 s0 m0 s0 "},
+      {kLater, {1024, 768}, 0, {}, "m0 m0 s0 m1 s0 s1 s0 m0 s0 s0 "},
+      {kLater, {1024, 768}, 0, probeless, "m0 m0 s0 s0 m0 m1 s0 m0 s0 s0 "},
+      {kLater, {1024, 768}, 0, laterIntensity, "m0 m0 s0 m0 s0 m1 s0 m0 s0 s0 "},
+      {kLater, {1024, 768}, kTransformQuarter, {}, "m0 s0 s0 m1 s0 s1 s0 m0 s0 m0 "},
+      {kLater, {1024, 768}, kTransformDeep, {}, "m0 s0 m0 m1 s0 s1 s0 m0 s0 m0 "},
+      {kLater, {2048, 1536}, 0, {}, "m0 s0 s0 m0 s0 s1 s0 m0 s0 s0 "},
+      {kLater, {2048, 1536}, kTransformQuarter, {}, "m0 s0 s0 m0 s0 s1 s0 m0 s0 s0 "},
+      {kLater, {2048, 1536}, kTransformDoubled, {}, "m0 s0 s0 s0 m0 m1 s0 m0 s0 s0 "},
+      // Films have the overlay's memory to themselves.
+      {kLater, {1024, 768}, 0, {}, "m0 m0 s0 m1 s0 s1 m1 s0 m0 s0 ", 1},
+      {kLater, {1024, 768}, kTransformQuarter, {}, "m0 s0 s0 m1 s0 s1 s0 m0 s0 m0 ", 1},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    Session session(host::PlainProfile(1, test.chipWord));
+    for (const auto& [key, value] : test.options) session.miniport.SetOption(key, value);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0));
+    session.miniport.Shared().boardFeatures |= kFeatureSecondOverlayLayout;
+    CPdev* pdev = session.Pdev();
+    CVidMemLayout* layout = pdev->vidMem->layout;
+    CDevLockGuard lock(pdev->adapter);
+    Memory memory(layout);
+    pdev->width = test.desktop.cx;
+    pdev->height = test.desktop.cy;
+    pdev->bytesPerPixel = test.bytesPerPixel;
+    pdev->transform.active = test.transforms != 0;
+    pdev->transform.flags = test.transforms;
+    pdev->ddMemory->countedSurfaces = test.countedSurfaces;
+    pdev->enabled = 1;
+    VidMemRelayout(layout);
+    const uint32_t bankBit = test.chipWord == kLater ? 8 * kMB : 16 * kMB;
+    std::string places;
+    for (const uint32_t column : kUsages) {
+      const Resource* resource = memory.Place(MemoryKind::Local, column, kPage);
+      const uint32_t at = resource ? resource->block->engineAddress : 0;
+      places += !resource ? "-- " : std::string(at < kSecondMemory ? "m" : "s") + (at & bankBit ? "1 " : "0 ");
+      memory.DeleteAll();
+    }
+    EXPECT_EQ(places, test.places);
+    pdev->ddMemory->countedSurfaces = 0;
+    pdev->enabled = 0;
+  }
+}
+
 // ---- What the miniport says -----------------------------------------------------------------------------------------
 
 TEST(MemoryReports, OfSizesThatCannotBeAreRefused) {
