@@ -315,24 +315,38 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
   CHeadPointers* heads = session->Pdev()->headPointers;
   heads->PointerDetachHead(0);
   ASSERT_TRUE(heads->PointerAttachHead(0));
-  heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 2 * kHeight);
-  Move(50, 40);
-  ExpectShown(shape, {101 - 3, 81 - 4});
-  const RECTL clip = {90, 70, 110, 90};
+  heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 3 * kHeight);
+  Move(50, 20);
+  ExpectShown(shape, {101 - 3, 61 - 4});
+  const RECTL clip = {90, 55, 110, 80};
   heads->PointerSetHeadClip(0, &clip);
-  Move(50, 40);
+  Move(50, 20);
   const Picture shown = session->board.Look(0);
   Move(-1, 0);
   const Picture desktop = session->board.Look(0);
   uint32_t inside = 0, outside = 0;
   for (LONG y = 0; y < kHeight; ++y)
     for (LONG x = 0; x < kWidth; ++x)
-      (x >= 90 && x < 110 && y >= 70 && y < 90 ? inside : outside) += shown.At(x, y) != desktop.At(x, y);
+      (x >= 90 && x < 110 && y >= 55 && y < 80 ? inside : outside) += shown.At(x, y) != desktop.At(x, y);
   EXPECT_GT(inside, 20u);
   EXPECT_EQ(outside, 0u);
   heads->PointerSetHeadClip(0, nullptr);
-  Move(50, 40);
-  ExpectShown(shape, {101 - 3, 81 - 4});
+  Move(50, 20);
+  ExpectShown(shape, {101 - 3, 61 - 4});
+  // It follows a part of the desktop that moves, without being moved itself.
+  Move(50, 20);
+  heads->PointerSetHeadOrigin(0, 30, -20);
+  ExpectShown(shape, {131 - 3, 41 - 4});
+
+  // Sideways the output's columns are the desktop's rows.
+  heads->PointerSetHeadOrigin(0, 0, 0);
+  heads->PointerSetHeadRotation(0, 1);
+  Shape plain(Display(), Kind::Colour, 20, 30, 2, {0x00FF00});
+  std::fill_n(plain.mask.Bytes(), plain.mask->cjBits, 0);
+  ASSERT_EQ(Set(plain, {0, 29}, {15, kHeight - 1 - 20}), SPS_ACCEPT_NOEXCLUDE);
+  Shape turned(Display(), Kind::Colour, 30, 20, 2, {0x00FF00});
+  std::fill_n(turned.mask.Bytes(), turned.mask->cjBits, 0);
+  ExpectShown(turned, {61, 31});
 }
 
 // One device has the pointers of two heads, and both show their part.
