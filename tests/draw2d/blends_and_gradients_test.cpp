@@ -263,21 +263,22 @@ TEST_F(BlendsAndGradients, DisabledDesktopsGetNothing) {
   End();
 }
 
-// Pictures come piece by piece then, each of them once.
+// Pictures come piece by piece then, each of them once. Without any, the graphics engine blends them.
 TEST_F(BlendsAndGradients, BlendsTakeLittleMemory) {
   Start(0x0001, 32);
   if (HasFatalFailure()) return;
   SURFOBJ& screen = *session->heads[0]->Surface();
-  {
-    const LittleMemory memory(session->Pdev(), 16u << 10);
+  const RECTL pictures[] = {{7, 3, 307, 53}, {40, 2, 80, 62}};
+  for (const uint32_t left : {16u << 10, 0u}) {
+    SCOPED_TRACE(left);
+    const LittleMemory memory(session->Pdev(), left);
     const uint32_t calls = host::Calls(host::Service::AlphaBlend);
-    for (const RECTL& from : {RECTL{7, 3, 307, 53}, {40, 2, 80, 62}})
-      EXPECT_TRUE(host::Canvas(screen).Blend({from.left + 20, from.top - 2, from.right + 20, from.bottom - 2}, *noise,
-                                             from, {AC_SRC_OVER, 0, 100, 0}));
-    EXPECT_EQ(host::Calls(host::Service::AlphaBlend), calls);
-    for (const RECTL& from : {RECTL{7, 3, 307, 53}, {40, 2, 80, 62}})
-      EXPECT_TRUE(host::Canvas(*desktop).Blend({from.left + 20, from.top - 2, from.right + 20, from.bottom - 2},
-                                               *noise, from, {AC_SRC_OVER, 0, 100, 0}));
+    for (SURFOBJ* target : {&screen, desktop->Object()})
+      for (const RECTL& from : pictures) {
+        const RECTL to = {from.left + 20, from.top - 2, from.right + 20, from.bottom - 2};
+        EXPECT_TRUE(host::Canvas(*target).Blend(to, *noise, from, {AC_SRC_OVER, 0, 100, 0}));
+      }
+    EXPECT_EQ(host::Calls(host::Service::AlphaBlend) - calls, left ? 0 : std::size(pictures));
     ExpectAlike(screen, *desktop);
   }
   End();
