@@ -99,6 +99,18 @@ TEST_F(Pacer, TheClockLeavesDisabledDevicesAlone) {
   }
 }
 
+// The board may be doing anything else by then.
+TEST_F(Pacer, WaitsForNothingOnDisabledDevices) {
+  Start({{"SyncDrawingRateAuto", 1}});
+  ASSERT_TRUE(WaitsEachTime());
+  ASSERT_TRUE(session.heads[0]->AssertMode(false));
+  const uint32_t* write = pdev->commandRing->write;
+  EXPECT_FALSE(DoesBoardDraw());
+  EXPECT_EQ(pdev->commandRing->write, write);
+  ASSERT_TRUE(session.heads[0]->AssertMode(true));
+  EXPECT_TRUE(DoesBoardDraw());
+}
+
 TEST_F(Pacer, MeasuresTheBoard) {
   Start({{"SyncDrawingRateAuto", 1}, {"SyncDrawingRateMaxLagTime", 30'000}});
   EXPECT_EQ(pacer->limit, 0xFFFFFFFFu);

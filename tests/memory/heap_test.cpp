@@ -202,6 +202,7 @@ TEST(RegionHeap, RegionsKeepUsesApart) {
   CVidMemBlock* two = HeapAllocate(&heap, request);
   ASSERT_NE(two, nullptr);
   EXPECT_EQ(two->start, 32 * kMB);
+  EXPECT_EQ(HeapRegionFreeBytes(&heap, request.region), 4 * kMB);
 
   // Only what may spill leaves the region, and not into one with other uses.
   request.spill = HeapRequest::Above | HeapRequest::Below;

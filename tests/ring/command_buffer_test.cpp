@@ -265,6 +265,13 @@ TEST(RenamableBuffer, IsWrittenWhenTheEngineHasReadIt) {
     EXPECT_TRUE(GpuResourceRetirePending(buffer->current->resource));
     EXPECT_TRUE(RenamableBufferLock(buffer, TRUE, FALSE));
     EXPECT_FALSE(GpuResourceRetirePending(buffer->current->resource));
+    RenamableBufferUnlock(buffer);
+
+    const CCmdBufferChunk* copy = buffer->current;
+    IndirectChunkRetire(buffer->current, device.pdev->commandRing);
+    EXPECT_TRUE(RenamableBufferCopyFrom(buffer, reinterpret_cast<const uint8_t*>("some"), {1, 2}, 3));
+    EXPECT_EQ(buffer->current, copy);  // with the rest of its bytes
+    EXPECT_FALSE(GpuResourceRetirePending(buffer->current->resource));
     delete buffer;
   }
 }
