@@ -270,6 +270,13 @@ TEST_F(Pointer, HasTheColoursOfTelevisions) {
     session->Pdev()->headPointers->PointerSetHeadColorMatrix(0, isTelevision ? &colours : nullptr);
     EXPECT_EQ(shown(), isTelevision ? 0xEB8080u : 0xFFFFFFu);
   }
+  // Nothing is darker or brighter than their signal may be.
+  const std::pair<float, uint32_t> limits[] = {{400, 0xEBF0F0}, {-400, 0x101010}};
+  for (const auto& [offset, expected] : limits) {
+    const PointerColours extreme = {{}, {offset, offset, offset}};
+    session->Pdev()->headPointers->PointerSetHeadColorMatrix(0, &extreme);
+    EXPECT_EQ(shown(), expected);
+  }
 }
 
 TEST_F(Pointer, IsTurnedWithItsOutput) {
@@ -374,15 +381,38 @@ TEST_F(Pointer, LiesAcrossTwoHeads) {
   ExpectShown(shape, {20, 40});
 }
 
+// Two outputs have one pointer between them.
+TEST_F(Pointer, IsWhereItsHotSpotLies) {
+  Start(32);
+  CHeadPointers* heads = session->Pdev()->headPointers;
+  const Picture desktop = session->board.Look(0);
+  Shape shape(Display(), Kind::Colour, 30, 24, 2);
+  ASSERT_TRUE(heads->PointerAttachHead(2));
+  const POINTL hot = {15, 12}, inside = {kWidth - 5, kHeight - 5};
+  for (const POINTL& next : {POINTL{1, 0}, {0, 1}}) {
+    SCOPED_TRACE(next.x);
+    heads->PointerSetHeadRect(2, {next.x * kWidth, next.y * kHeight, kWidth + next.x * kWidth,
+                                  kHeight + next.y * kHeight});
+    ASSERT_EQ(Set(shape, hot, inside), SPS_ACCEPT_NOEXCLUDE);
+    for (int round = 0; round < 2; ++round) {
+      Move(inside.x, inside.y);
+      ExpectShown(shape, {inside.x - hot.x, inside.y - hot.y});
+      Move(inside.x + 9 * next.x, inside.y + 9 * next.y);
+      EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels) << "the other output's";
+    }
+  }
+}
+
 // ---- Drawn by the engine --------------------------------------------------------------------------------------------
 
 TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
   struct {
     uint32_t bits;
     host::ShownSurface shown;
-  } desktops[] = {{32, {}}, {16, {}}, {8, {}}, {32, {kSurfaceDeeper, 0, 2}}};
+  } desktops[] = {{32, {}}, {16, {}}, {8, {}}, {32, {kSurfaceDeeper, 0, 1}}, {32, {kSurfaceDeeper, 0, 2}}};
   for (const auto& [bits, shown] : desktops) {
-    SCOPED_TRACE(testing::Message() << bits << (shown.kind ? ", grey" : ""));
+    const bool isGrey = shown.pixelMode == 2;
+    SCOPED_TRACE(testing::Message() << bits << (isGrey ? ", grey" : shown.kind ? ", ten bits a channel" : ""));
     host::BoardProfile profile = Profile();
     profile.miniport.shown = shown;
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
@@ -390,10 +420,11 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
     Start(bits, profile);
     const Picture desktop = session->board.Look(0);
     for (Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
-      // Single channels that a shape inverts come out as another grey.
-      if (kind == (shown.kind ? Kind::Colour : bits == 8 ? Kind::Alpha : Kind(-1))) continue;
+      if (kind == Kind::Alpha && bits == 8) continue;
       for (SIZEL size : {SIZEL{96, 96}, {70, 9}, {9, 66}}) {
         Shape shape(Display(), kind, size.cx, size.cy, size.cx);
+        // Single channels that a shape inverts come out as another grey.
+        if (kind == Kind::Colour && isGrey) std::fill_n(shape.mask.Bytes(), shape.mask->cjBits, 0);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
         for (POINTL at : {POINTL{50, 40},
                           {55, 37},
