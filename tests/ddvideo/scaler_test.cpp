@@ -180,9 +180,11 @@ TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
     const RECTL& view = session->Pdev(onHead)->displayHead->parameters.partnerView.view;
     Shown(onHead);
     session->miniport.Shared().activeScaler->divider = 1;  // however long the first frame took here
-    for (const POINTL& at : {POINTL{385, 185}, {5, 100}, {250, 3}}) {
+    for (const POINTL& at : {POINTL{385, 185}, {5, 100}, {250, 3}, {7, 180}}) {
       RECTL changed;
-      DrvMovePointer(session->heads[1 - onHead]->Surface(), at.x, at.y, &changed);
+      SURFOBJ* desktop = session->heads[1 - onHead]->Surface();
+      // From above the desktop only the view moves.
+      DrvMovePointer(desktop, at.x, at.x == 7 ? at.y - desktop->sizlBitmap.cy : at.y, &changed);
       session->board.Run();
       session->board.Blank(onHead);
       const std::vector<uint32_t> atOnce = session->board.Look(onHead).pixels;  // no timer is needed for it

@@ -53,13 +53,16 @@ TEST_F(Hw2dTest, WhatSomebodyElseTookStaysTaken) {
 }
 
 TEST_F(Hw2dTest, TheEngineComesBackTo2dWhenOthersHadIt) {
-  const uint32_t* write = pdev->commandRing->write;
-  pdev->context2d.flags = kReturnFromOthers;
-  { C2dOperation operation(pdev); }
-  EXPECT_EQ(pdev->commandRing->write, write);
-  pdev->shared->engineMode = kEngineMode3d;
-  { C2dOperation operation(pdev); }
-  EXPECT_EQ(pdev->shared->engineMode, uint32_t{kEngineMode2d});
+  for (const uint32_t flag : {uint32_t{kReturnFromOthers}, uint32_t{kScalerShares}}) {
+    SCOPED_TRACE(flag);
+    const uint32_t* write = pdev->commandRing->write;
+    pdev->context2d.flags = flag;
+    { C2dOperation operation(pdev); }
+    EXPECT_EQ(pdev->commandRing->write, write);
+    pdev->shared->engineMode = kEngineMode3d;
+    { C2dOperation operation(pdev); }
+    EXPECT_EQ(pdev->shared->engineMode, uint32_t{kEngineMode2d});
+  }
 
   pdev->shared->engineMode = kEngineMode3d;
   pdev->context2d.flags |= kDisabled2d;

@@ -141,24 +141,24 @@ TEST(DoubledDesktops, StretchByCopying) {
 
     // The shown surface gets every pixel, the desktop one of four.
     host::Canvas clipped(desktop);
-    clipped.SetClip({{10, 10, 30, 30}});
+    clipped.SetClip({{10, 8, 30, 30}});
     const uint32_t before = host::Calls(host::Service::StretchBlt);
-    ASSERT_TRUE(clipped.Stretch({5, 5, 25, 25}, noise, {100, 100, 140, 140}));
+    ASSERT_TRUE(clipped.Stretch({5, 3, 25, 17}, noise, {100, 90, 140, 118}));
     EXPECT_EQ(host::Calls(host::Service::StretchBlt), before);
     const CDevSurface& shown = session.Pdev()->draw2d->displayed;
     const auto picture = session.board.ReadPixels(
         {shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth}, 0, 0, shown.width, shown.height);
-    for (LONG y = 20; y < 50; ++y)
+    for (LONG y = 16; y < 34; ++y)
       for (LONG x = 20; x < 50; ++x)
-        ASSERT_EQ(picture[y * shown.width + x], noise.Pixel(100 + x - 10, 100 + y - 10)) << x << ", " << y;
+        ASSERT_EQ(picture[y * shown.width + x], noise.Pixel(100 + x - 10, 90 + y - 6)) << x << ", " << y;
     const auto read = host::Read(desktop);
     for (LONG y = 0; y < 40; ++y) {
       for (LONG x = 0; x < 40; ++x) {
-        const bool isDrawn = x >= 10 && y >= 10 && x < 25 && y < 25;
+        const bool isDrawn = x >= 10 && y >= 8 && x < 25 && y < 17;
         const uint32_t pixel = read->Pixel(x, y);
         bool isRight = !isDrawn && pixel == noise.Pixel(x, y);
         for (LONG i = 0; isDrawn && i < 4; ++i)
-          isRight |= pixel == noise.Pixel(100 + 2 * (x - 5) + i % 2, 100 + 2 * (y - 5) + i / 2);
+          isRight |= pixel == noise.Pixel(100 + 2 * (x - 5) + i % 2, 90 + 2 * (y - 3) + i / 2);
         ASSERT_TRUE(isRight) << x << ", " << y;
       }
     }

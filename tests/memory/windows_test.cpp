@@ -378,6 +378,9 @@ TEST_F(Windows, GroupsShareARegion) {
   Lock(Add(kShapes[6]), kViewAccessBoth);
   ASSERT_NE(group.region, nullptr);
   EXPECT_EQ(address, group.region->cpuAddress);
+  ApertureGroup larger;
+  larger.size = 128u << 20;
+  EXPECT_FALSE(ApertureBindGroup(slots, &larger));
 }
 
 // A window that is found by its place in the aperture can be held there, apart from the image.

@@ -238,13 +238,16 @@ TEST(RenamableBuffer, TakesAnotherCopyWhileTheEngineReads) {
       ASSERT_TRUE(buffer);
       const uint8_t* first = RenamableBufferLock(buffer, TRUE, TRUE);
       EXPECT_EQ(buffer->copies, 1u);
+      KeepBusy(buffer);
       EXPECT_EQ(RenamableBufferLock(buffer, FALSE, TRUE), first);  // never while it is locked
       RenamableBufferUnlock(buffer);
       RenamableBufferUnlock(buffer);
 
       for (int i = 0; i < 10; ++i) {
         KeepBusy(buffer);
+        if (i == 1) device.session.miniport.RefuseRequest(1, kRequestAllocSysPages);  // the busy copy has to do
         EXPECT_TRUE(RenamableBufferLock(buffer, FALSE, TRUE));
+        device.session.miniport.RefuseRequest(0);
         RenamableBufferUnlock(buffer);
       }
       EXPECT_EQ(buffer->copies, level > 0x500 || always ? 8u : 1u);

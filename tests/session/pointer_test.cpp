@@ -101,11 +101,13 @@ class Pointer : public testing::Test {
   }
 
   host::Display& Display() { return *session->heads[0]; }
+  // The rectangle may be left out.
   ULONG Set(Shape& shape, POINTL hot, POINTL at) {
     RECTL all = {0, 0, shape.width, shape.height};
     return session->driver->DrvSetPointerShape(Display().Surface(), shape.mask.Object(),
                                                shape.colour ? shape.colour->Object() : nullptr, nullptr, hot.x, hot.y,
-                                               at.x, at.y, &all, shape.kind == Kind::Alpha ? SPS_ALPHA : 0);
+                                               at.x, at.y, shape.width % 2 ? nullptr : &all,
+                                               shape.kind == Kind::Alpha ? SPS_ALPHA : 0);
   }
   void Move(LONG x, LONG y) { session->driver->DrvMovePointer(Display().Surface(), x, y, nullptr); }
 
