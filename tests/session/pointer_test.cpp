@@ -283,26 +283,44 @@ TEST_F(Pointer, HasTheColoursOfTelevisions) {
 
 TEST_F(Pointer, IsTurnedWithItsOutput) {
   Start(32);
-  Shape shape(Display(), Kind::Mono, 16, 32, 2), turned(Display(), Kind::Mono, 32, 16, 3);
+  Shape shape(Display(), Kind::Mono, 16, 32, 2);
   const auto bit = [](host::Bitmap& mask, LONG x, LONG y) -> bool {
     return mask.Bytes()[y * mask->lDelta + x / 8] >> (7 - x % 8) & 1;
   };
-  for (LONG half : {0, 1}) {
-    for (LONG y = 0; y < 32; ++y) {
-      for (LONG x = 0; x < 16; ++x) {
-        const LONG toX = 31 - y, toY = x + 16 * half;
-        uint8_t& byte = turned.mask.Bytes()[toY * turned.mask->lDelta + toX / 8];
-        byte = (byte & ~(0x80 >> toX % 8)) | (bit(shape.mask, x, y + 32 * half) ? 0x80 >> toX % 8 : 0);
+  // Up to three quarter turns, then the two mirror images.
+  const auto turn = [](uint32_t rotation, POINTL at, SIZEL size) {
+    if (rotation == 4) return POINTL{size.cx - 1 - at.x, at.y};
+    if (rotation == 5) return POINTL{at.x, size.cy - 1 - at.y};
+    for (; rotation; --rotation) {
+      at = {size.cy - 1 - at.y, at.x};
+      std::swap(size.cx, size.cy);
+    }
+    return at;
+  };
+  CHeadPointers* heads = session->Pdev()->headPointers;
+  std::optional<Shape> turned;
+  for (const uint32_t rotation : {0, 2, 3, 4, 5, 1}) {
+    SCOPED_TRACE(rotation);
+    const bool isSideways = rotation == 1 || rotation == 3;
+    turned.emplace(Display(), Kind::Mono, isSideways ? 32 : 16, isSideways ? 16 : 32, 3);
+    for (LONG half : {0, 1}) {
+      for (LONG y = 0; y < 32; ++y) {
+        for (LONG x = 0; x < 16; ++x) {
+          const POINTL at = turn(rotation, {x, y}, {16, 32});
+          const LONG row = at.y + turned->height * half;
+          uint8_t& byte = turned->mask.Bytes()[row * turned->mask->lDelta + at.x / 8];
+          byte = (byte & ~(0x80 >> at.x % 8)) | (bit(shape.mask, x, y + 32 * half) ? 0x80 >> at.x % 8 : 0);
+        }
       }
     }
+    heads->PointerSetHeadRotation(0, rotation);
+    const POINTL place = {rotation == 3 ? 150 : 20, 50};
+    ASSERT_EQ(Set(shape, {0, 0}, place), SPS_ACCEPT_NOEXCLUDE);
+    // Its pixels lie where the desktop's do on the output.
+    const POINTL first = turn(rotation, place, {kWidth, kHeight}),
+                 last = turn(rotation, {place.x + 15, place.y + 31}, {kWidth, kHeight});
+    ExpectShown(*turned, {std::min(first.x, last.x), std::min(first.y, last.y)});
   }
-  ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);
-  ExpectShown(shape, {20, 50});
-  CHeadPointers* heads = session->Pdev()->headPointers;
-  heads->PointerSetHeadRotation(0, 1);
-  ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);
-  // The hot spot's pixel lies where the desktop's does on the output.
-  ExpectShown(turned, {kHeight - 1 - 50 - 31, 20});
 
   // The same when the whole desktop is turned on its way to the screen.
   heads->PointerSetHeadRotation(0, 0);
@@ -313,7 +331,93 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
   ASSERT_EQ(Set(shape, {0, 0}, {1, 1}), SPS_ACCEPT_NOEXCLUDE);
   Move(20, 50);
   transform = {};
-  ExpectShown(turned, {kHeight - 1 - 50 - 31, 20});
+  ExpectShown(*turned, {kHeight - 1 - 50 - 31, 20});
+}
+
+// People who see badly get each pixel four times.
+TEST_F(Pointer, IsTwiceAsLargeWhereThatIsWanted) {
+  for (const uint32_t isDrawn : {0, 1}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.parameters[kParameterDoublePointer] = 1;
+    profile.miniport.parameters[kParameterDrawnPointer] = isDrawn;
+    if (session) TearDown();
+    Start(32, profile);
+    for (const Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
+      SCOPED_TRACE(testing::Message() << int(kind) << (isDrawn ? ", drawn" : ""));
+      const LONG width = isDrawn ? 40 : 31, height = 17;
+      Shape shape(Display(), kind, width, height, 2), doubled(Display(), kind, 2 * width, 2 * height, 3);
+      for (LONG y = 0; y < 4 * height; ++y) {
+        for (LONG x = 0; x < 2 * width; ++x) {
+          const bool isSet = shape.mask.Pixel(x / 2, y / 2);
+          uint8_t& byte = doubled.mask.Bytes()[y * doubled.mask->lDelta + x / 8];
+          byte = (byte & ~(0x80 >> x % 8)) | (isSet ? 0x80 >> x % 8 : 0);
+          if (kind == Kind::Mono || y >= 2 * height) continue;
+          const uint32_t pixel = shape.colour->Pixel(x / 2, y / 2);
+          __builtin_memcpy(doubled.colour->Bytes() + y * (*doubled.colour)->lDelta + 4 * x, &pixel, 4);
+        }
+      }
+      for (int round = 0; round < 2; ++round) {  // the second time the driver knows it
+        ASSERT_EQ(Set(shape, {5, 3}, {60, 50}), SPS_ACCEPT_NOEXCLUDE);
+        ExpectShown(doubled, {60 - 10, 50 - 6});
+      }
+    }
+    Shape large(Display(), Kind::Mono, isDrawn ? 49 : 33, 9, 1);
+    EXPECT_EQ(Set(large, {0, 0}, {50, 40}), SPS_DECLINE);
+  }
+}
+
+// The heads have room for fifteen colours. Where that is allowed, others become like them, step by step.
+TEST_F(Pointer, MakesDoWithFewColours) {
+  host::BoardProfile profile = Profile();
+  profile.miniport.parameters[kParameterReducePointerColours] = 1;
+  Start(32, profile);
+  const auto expect = [&](const std::vector<host::Rgb>& colours, auto reduced) {
+    Shape shape(Display(), Kind::Colour, LONG(colours.size()), 1, 1, colours);
+    std::fill_n(shape.mask.Bytes(), shape.mask->cjBits, 0);
+    ASSERT_EQ(Set(shape, {0, 0}, {9, 9}), SPS_ACCEPT_NOEXCLUDE);
+    const Picture shown = session->board.Look(0);
+    for (uint32_t i = 0; i < colours.size(); ++i) {
+      const uint32_t red = colours[i] & 0xFF, green = colours[i] >> 8 & 0xFF, blue = colours[i] >> 16;
+      ASSERT_EQ(host::NarrowColour(shown.At(9 + i, 9)) & 0xFFFFFF, reduced(red, green, blue)) << i;
+    }
+  };
+  // Five colours, each in eight shades that differ in the highest bit that goes.
+  constexpr uint8_t kColours[][3] = {{3, 0, 1}, {2, 3, 0}, {1, 1, 2}, {0, 2, 3}, {3, 3, 3}};
+  for (const uint32_t bits : {5, 4, 3, 2}) {
+    SCOPED_TRACE(bits);
+    std::vector<host::Rgb> colours;
+    for (const auto& colour : kColours)
+      for (uint32_t shade = 0; shade < 8; ++shade) {
+        const auto channel = [&](uint32_t i) { return colour[i] << 6 | (shade >> i & 1) << (7 - bits); };
+        colours.push_back(host::MakeRgb(channel(0), channel(1), channel(2)));
+      }
+    const auto repeated = [&](uint32_t channel) {
+      const uint32_t top = channel >> (8 - bits) << (8 - bits);
+      return (top | top >> bits | top >> 2 * bits | top >> 3 * bits) & 0xFF;
+    };
+    expect(colours, [&](uint32_t red, uint32_t green, uint32_t blue) {
+      return repeated(red) << 16 | repeated(green) << 8 | repeated(blue);
+    });
+  }
+  // In the end they become the nearest of sixteen.
+  std::vector<host::Rgb> sixteen = {0x000000, 0x800000, 0x008000, 0x808000, 0x000080, 0x800080,
+                                          0x008080, 0xC0C0C0, 0x808080, 0xFF0000, 0x00FF00, 0xFFFF00,
+                                          0x0000FF, 0xFF00FF, 0x00FFFF, 0xFFFFFF};
+  std::vector<host::Rgb> shades;
+  for (const uint32_t red : {10, 90, 140, 250})
+    for (const uint32_t green : {20, 80, 180})
+      for (const uint32_t blue : {0, 100}) shades.push_back(host::MakeRgb(red, green, blue));
+  expect(shades, [&](int red, int green, int blue) {
+    const auto distance = [&](host::Rgb pixel) {
+      const int dr = int(pixel >> 16) - red, dg = int(pixel >> 8 & 0xFF) - green, db = int(pixel & 0xFF) - blue;
+      return dr * dr + dg * dg + db * db;
+    };
+    return *std::min_element(sixteen.begin(), sixteen.end(),
+                             [&](host::Rgb a, host::Rgb b) { return distance(a) < distance(b); });
+  });
+  sixteen.push_back(0x404040);  // nearly black
+  Shape all(Display(), Kind::Colour, 17, 1, 1, sixteen);
+  EXPECT_EQ(Set(all, {0, 0}, {9, 9}), SPS_DECLINE);
 }
 
 // The heads show it where the zoomed desktop has the hot spot's pixel, and it outlives the change.
@@ -363,7 +467,7 @@ TEST_F(Pointer, LiesAcrossTwoHeads) {
   Start(32, Profile(2));
   ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)) && session->heads[1]->EnableSurface());
   CHeadPointers* heads = session->Pdev()->headPointers;
-  Shape first(Display(), Kind::Colour, 30, 30, 2), shape(Display(), Kind::Mono, 30, 30, 3);
+  Shape first(Display(), Kind::Colour, 30, 9, 2), shape(Display(), Kind::Mono, 30, 9, 3);
   ASSERT_EQ(Set(first, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
   ASSERT_TRUE(heads->PointerAttachHead(1));
   heads->PointerSetHeadRect(1, {kWidth, 0, 2 * kWidth, kHeight});
