@@ -200,6 +200,41 @@ TEST_F(ClientBuffers, HoldPixelsOfImages) {
   }
 }
 
+// An image that is larger isn't copied, either way.
+TEST_F(ClientBuffers, HoldNoLargerImages) {
+  constexpr uint32_t kRoom = 20000, kSide = 100, kTexel = 0x01020304;
+  Program program(session, {10, 10, 60, 60});
+  program.Open(width, height);
+  ASSERT_EQ(Make(program, kTarget, kL8, kRoom), 0u);
+  const std::vector<uint8_t> before = Some(kRoom, 5);
+  Bytes(program, kTarget, kRoom, &before);
+  ASSERT_EQ(program.Make(
+                kSecond, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+  auto* texels = static_cast<uint32_t*>(program.process.Allocate(kSide * kSide * 4));
+  std::fill_n(texels, kSide * kSide, kTexel);
+  ClientCopyPixels pixels;
+  pixels.copy.resource = kSecond;
+  pixels.copy.area = pixels.copy.bitmap = {0, 0, kSide, kSide};
+  pixels.copy.address = reinterpret_cast<uint32_t>(texels);
+  pixels.copy.order = kPixelsBgra;
+  pixels.copy.rowLength = kSide;
+  pixels.copy.sizeCode = 2;
+  pixels.copy.isUpload = 1;
+  ASSERT_EQ(program.Ask(pixels), 0u);
+  for (const auto& [from, to] : {std::pair{kSecond, kTarget}, {kTarget, kSecond}}) {
+    ClientTextureUpload copy = {};
+    copy.buffer = ~0u;
+    copy.source = from;
+    copy.destination = to;
+    ASSERT_EQ(program.Send(GlCommands().Packet(kPacketUploads, 1, copy)), 0u);
+  }
+  EXPECT_TRUE(Bytes(program, kTarget, kRoom) == before);
+  std::fill_n(texels, kSide * kSide, 0);
+  pixels.copy.isUpload = 0;
+  ASSERT_EQ(program.Ask(pixels), 0u);
+  EXPECT_EQ(std::count(texels, texels + kSide * kSide, kTexel), kSide * kSide);
+}
+
 // Whatever sizes meet in a fill, it reads and writes nothing but the program's buffers.
 TEST_F(ClientBuffers, HaveEnds) {
   constexpr uint32_t kSizes[] = {1, 20000, 600000}, kGuards = 40, kGuardBytes = 16384, kMark = 0xEE;

@@ -218,6 +218,13 @@ TEST_F(ClientChanges, AreToldOnceTheyMayBe) {
   session.board.Run();
   EXPECT_EQ(*slot, 76u);
 
+  // A range may have nothing but its end.
+  reinterpret_cast<uint32_t*>(pages.address + 1024)[5] = 80;
+  const ClientBufferRange ending = {host::kGlTriangleStrip, start + 12, end, start + 12, end, 0};
+  ASSERT_EQ(program->Send(GlCommands().Packet(kPacketBufferRanges, 1, ending)), 0u);
+  session.board.Run();
+  EXPECT_EQ(*slot, 80u);
+
   // Programs also wait for draws that have no vertices.
   ASSERT_EQ(program->Send(Begin().Vertices(host::kGlTriangles, kFlat, none.data(), 0, 77)), 0u);
   session.board.Run();

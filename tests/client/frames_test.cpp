@@ -302,6 +302,27 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   EXPECT_EQ(program->Ask(pair), 0u);
 }
 
+// What is drawn on the desktop is for the second eye as well, unless the board doesn't show it.
+TEST_F(ClientFrames, StayOnOneScreenWhenTheBoardRefuses) {
+  ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  session.miniport.RefuseRequest(1, kRequestEventSource);
+  EXPECT_EQ(program->Ask(pair), uint32_t{kClientPair64Refused});
+  EXPECT_TRUE(session.miniport.HasRefused());
+  constexpr uint32_t kGrey = 0x808080;
+  host::Brush green(kGreen), grey(kGrey);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({10, 10, 20, 20}, green));
+  EXPECT_FALSE(session.Pdev()->transform.active);
+  EXPECT_EQ(program->Ask(Frame(client::kBack, 0)), uint32_t{kClientNoPair});
+  ASSERT_EQ(program->Ask(pair), 0u);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({30, 10, 40, 20}, grey));
+  const Parts expected = {{{10, 10, 20, 20}, kGreen}, {{30, 10, 40, 20}, kGrey}};
+  EXPECT_EQ(Difference(expected), "");
+  EXPECT_EQ(DifferenceIn(PixelsOf(session, session.Pdev()->draw2d->displayed), expected), "");
+}
+
 // A line below the desktop tells glasses which eye it is for.
 TEST(ClientEyes, AreMarked) {
   constexpr uint32_t kEye = 5;

@@ -79,6 +79,53 @@ TEST_F(ClientHeads, FollowAWindowWhileOneOfThemRests) {
   EXPECT_EQ(Difference({{{100, 20, 200, 120}, 0xFF0000}}, 0), "");
 }
 
+// The graphics engine follows the window once, for the head that has asked first. Where it refuses to, only the head
+// that asks loses the window.
+TEST_F(ClientHeads, LoseAWindowAlone) {
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {400, 180};
+  Program program(session, desktop, {150, 20, 260, 120});
+  uint32_t clients[2];
+  for (uint32_t head : {0, 1}) {
+    program.head = head;
+    program.Open(width, height);
+    clients[head] = program.client;
+  }
+  const auto on = [&](uint32_t head) {
+    program.head = head;
+    program.client = clients[head];
+  };
+  const auto frame = [&](uint32_t colour) {
+    for (const uint32_t head : {0, 1}) {
+      on(head);
+      program.Send(Program::Clear(colour, {0, 0, 110, 100}));
+      program.Present(110, 100);
+    }
+  };
+  constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
+  for (const uint32_t loser : {1, 0}) {
+    SCOPED_TRACE(loser);
+    program.window.Move({150, 20, 260, 120});
+    frame(kRed);
+    on(loser);
+    host::RefuseAllocation(1);
+    program.FollowWindow();
+    host::RefuseAllocation(0);
+    if (loser) program.window.Move({160, 20, 270, 120});  // who has followed it first hears of it
+    frame(kGreen);
+    const Parts left = {{{150, 20, 200, 120}, kRed}, {{160, 20, 200, 120}, kGreen}}, right = {{{0, 20, 60, 120}, kRed}};
+    EXPECT_EQ(Difference(loser ? left : Parts{left[0]}, 0), "");
+    EXPECT_EQ(Difference(loser ? right : Parts{{{0, 20, 60, 120}, kGreen}, {{60, 20, 70, 120}, kBlue}}, 1), "");
+    on(loser);
+    program.FollowWindow();
+    program.window.Move({160, 20, 270, 120});
+    frame(kBlue);
+    EXPECT_EQ(Difference({{{150, 20, 200, 120}, kRed}, {{160, 20, 200, 120}, kBlue}}, 0), "");
+    EXPECT_EQ(Difference({{{0, 20, 70, 120}, kBlue}}, 1), "");
+  }
+}
+
 // Nothing covers it, and its program registers it with each head.
 TEST_F(ClientHeads, ShowTheirPartsOfAWholeWindow) {
   ASSERT_TRUE(EnableDevice(1, {200, 0}));

@@ -134,6 +134,57 @@ TEST_F(ClientPatterns, OfLinesCountPixels) {
   }
 }
 
+// Two strips, whichever way they come to the engine.
+TEST_F(ClientPatterns, BeginWithEveryStrip) {
+  constexpr uint32_t kPattern = 0x2C75, kBuffer = 10, kStride = sizeof(Vertex);
+  constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlColour | host::kGlOnScreen);
+  const auto isOn = [](LONG length) { return (kPattern >> length % 16 & 1) != 0; };
+  const auto first = Corners({{4, 4, 1}, {44, 4, 1}, {44, 24, 1}}, true);
+  const auto second = Corners({{4, 40, 1}, {40, 40, 1}}, true);
+  std::vector<Vertex> both = first;
+  both.insert(both.end(), second.begin(), second.end());
+  const ClientCreateBufferReply pages = program->MakePages(kBuffer, 4096);
+  std::memcpy(reinterpret_cast<void*>(pages.address), both.data(), both.size() * kStride);
+  const ClientListPart parts[] = {{0, host::kGlLineStrip, 0, 3}, {0, host::kGlLineStrip, 3, 5}};
+  const auto user = [&](const void* data, uint32_t bytes) {
+    void* copy = program->process.Allocate(bytes);
+    std::memcpy(copy, data, bytes);
+    return reinterpret_cast<uint32_t>(copy);
+  };
+  ClientCreateList list;
+  list.list = 1;
+  list.records = 2;
+  list.recordAddress = user(parts, sizeof parts);
+  list.vertices = both.size();
+  list.stride = kStride;
+  list.vertexAddress = user(both.data(), both.size() * kStride);
+  ASSERT_EQ(program->Ask(list), 0u);
+
+  const auto strip = [&](uint32_t count) { return ClientVertices{host::kGlLineStrip, kInput, count, 0, 0, 0}; };
+  const auto ranges = [](uint32_t words) {
+    return ClientRangeDraw{kRangeOfVertices, words, host::kGlLineStrip, 0, 0, 0};
+  };
+  const host::GlCommands bound =
+      host::GlCommands().Packet(kPacketVertexInput, 1, kInput).Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u);
+  constexpr ClientRange kFirst = {0, 3, 0, 3}, kSecond = {3, 5, 3, 5};
+  const struct { const char* name; host::GlCommands commands;
+  } ways[] = {
+      {"one packet", host::GlCommands().Packet(kPacketVertices, 2, strip(3), first, strip(2), second)},
+      {"one record", host::GlCommands(bound).Packet(kPacketRangeDraws, 1, ranges(8), kFirst, kSecond)},
+      {"two records", host::GlCommands(bound).Packet(kPacketRangeDraws, 2, ranges(4), kFirst, ranges(4), kSecond)},
+      {"a list", host::GlCommands().Packet(kPacketVertexInput, 1, kInput).Packet(kPacketLists, 1, 1u, 0u)},
+  };
+  for (const auto& way : ways) {
+    host::GlCommands commands;
+    commands.State(kStateLinePattern, 1).Render(D3DRS_LINEPATTERN, kPattern | 1 << 16).Append(way.commands);
+    EXPECT_EQ(Wrong(commands, [&](LONG x, LONG y) {
+      if (y == 4 && x >= 4 && x < 44) return isOn(x - 4);
+      if (x == 44 && y >= 4 && y < 24) return isOn(40 + y - 4);
+      return y == 40 && x >= 4 && x < 40 && isOn(x - 4);
+    }), "") << way.name;
+  }
+}
+
 TEST_F(ClientPatterns, ComeBackAfterRefusalsAndOtherModes) {
   host::GlCommands pattern;
   for (uint32_t y = 0; y < 32; ++y) pattern.Render(D3DRENDERSTATE_STIPPLEPATTERN00 + y, 0x0F0F0F0F);

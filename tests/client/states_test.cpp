@@ -168,6 +168,36 @@ TEST_F(ClientStates, DescribePixels) {
   EXPECT_EQ(Shown(Words{kPacketPixelProgram, 1} + WordsOf(wrong) + Flat(0xFF00FF00)), All(kBlue));
 }
 
+// Each stage has two constants.
+TEST_F(ClientStates, GivePixelsConstants) {
+  constexpr uint32_t kAdd = 1, kR0 = 4, kFirst = 14, kSecond = 15;
+  constexpr float kUnit = 1 / 255.0f;
+  CombinerProgramDesc program = {};
+  program.stageCount = 3;
+  const auto add = [&](uint32_t stage, uint32_t a, uint32_t b) {
+    program.stages[stage].colour = {kAdd, kR0, 0, 1, {{a, 0, 0}, {b, 0, 0}, {255, 0, 0}}};
+  };
+  add(0, kFirst, kSecond);
+  add(1, kR0, kFirst);
+  add(2, kR0, kSecond);
+  program.stages[0].constants[0] = {1, {0x10 * kUnit, 0, 0, 1}};
+  program.stages[0].constants[1] = {1, {0x40 * kUnit, 0, 0, 1}};
+  program.stages[1].constants[0] = {1, {0, 0x10 * kUnit, 0, 1}};
+  program.stages[2].constants[1] = {1, {0, 0x40 * kUnit, 0, 1}};
+  const auto set = [](uint32_t constant, uint32_t stage, std::initializer_list<float> value) {
+    return Words{kPacketStageConstants, 1, constant, stage} + Floats(value) + Flat(~0u);
+  };
+  const Words handle = {kPacketStates, 2, kStatePixelShader, 3, kStatePixelShaderOn, 1};
+  for (const Words& start : {Words{kPacketPixelProgram, 1} + WordsOf(program),
+                             Words{kPacketCreatePixelShader, 1, 3} + WordsOf(program) + handle}) {
+    EXPECT_EQ(Shown(start + Flat(~0u)), All(0x505000));
+    EXPECT_EQ(Shown(set(1, 2, {0, 0, 0x20 * kUnit, 1})), All(0x501020));
+    EXPECT_EQ(Shown(set(0, 1, {0, 0, 0x04 * kUnit, 1})), All(0x500024));
+    EXPECT_EQ(Shown(set(1, 0, {0, 0x08 * kUnit, 0, 1})), All(0x100824));
+    EXPECT_EQ(Shown(set(2, 0, {1, 1, 1, 1})), All(0x100824));  // there is no such constant
+  }
+}
+
 TEST_F(ClientStates, LightBothSides) {
   const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) +
                       Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0});
@@ -187,6 +217,37 @@ TEST_F(ClientStates, LightBothSides) {
   // Only the back's highlights are.
   const Words highlights = {kPacketStates, 1, kStateOneColour, 1, kPacketColourMaterial, 1, kFaceBack, kColourSpecular};
   EXPECT_GT(Shown(highlights + Body(away, 0xFF0000FF, true))[0], 0xF0FF00u);
+}
+
+// Every part of the light adds another bit where it takes the vertices' colour.
+TEST_F(ClientStates, LightWithChosenColours) {
+  D3DLIGHT7 sun = {};
+  sun.dltType = D3DLIGHT_DIRECTIONAL;
+  sun.dcvAmbient = {0.125f, 0.125f, 0.125f, 0};
+  sun.dcvDiffuse = {0.25f, 0.25f, 0.25f, 0};
+  sun.dcvSpecular = {0.5f, 0.5f, 0.5f, 0};
+  sun.dvDirection = {0, 0, 1};
+  D3DMATERIAL7 dark = {};
+  dark.power = 4;
+  const Words start = Space() + host::GlCommands()
+                                    .Render(D3DRS_LIGHTING, 1)
+                                    .Light(0, sun)
+                                    .LightOn(0, true)
+                                    .Material(kFaceBoth, dark)
+                                    .State(kStateTwoSided, 1)
+                                    .State(kStateBackFaces, D3DCULL_CCW)
+                                    .State(kStateOneColour, 1)
+                                    .Words();
+  constexpr struct { ClientMaterialColour colour; int share;  // of the vertices' colour
+  } kCases[] = {{kColourAmbient, 8}, {kColourDiffuse, 16}, {kColourSpecular, 32}, {kColourEmission, 64},
+                {kColourAmbientAndDiffuse, 24}};
+  for (const auto& [colour, share] : kCases)
+    for (const uint32_t face : {kFaceFront, kFaceBack, kFaceBoth}) {
+      SCOPED_TRACE(testing::Message() << "colour " << colour << ", face " << face);
+      const Words chosen = start + Words{kPacketColourMaterial, 1, face, colour};
+      EXPECT_NEAR(Shown(chosen + Body({0, 0, 1}, 0x400040))[0] >> 16, face & kFaceFront ? share : 0, 2);
+      EXPECT_NEAR(Shown(chosen + Body({0, 0, -1}, 0x400040, true))[1] >> 16, face & kFaceBack ? share : 0, 2);
+    }
 }
 
 // A program that has said nothing of its backs doesn't get those of others.

@@ -130,6 +130,9 @@ TEST_F(ClientTextures, AreRefusedWhenTheEngineCantReadThem) {
   for (const ClientResourceDescription& each : wrong)
     EXPECT_EQ(program.Make(1, each), uint32_t{kClientResourceRefused})
         << each.width << " x " << each.height << ", " << each.flags;
+  // The largest that it reads.
+  for (const auto& [width, height] : {std::pair{2048u, 16u}, {16u, 2048u}})
+    EXPECT_EQ(program.Make(width, {.kind = kResourceTexture, .format = kL8, .width = width, .height = height}), 0u);
 }
 
 // A program takes over what another one would make again, and finds it by the handles of who had it first.
