@@ -315,6 +315,34 @@ TEST_F(ClientDraws, HaveTextures) {
             "");
 }
 
+// Behind the vertices the buffer needs room for what draws them: twelve bytes for each part.
+TEST_F(ClientDraws, FillBuffersWithLists) {
+  constexpr uint32_t kSize = 4096;
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  program.MakePages(10, kSize, kBufferInVideoMemory);
+  const ClientListPart parts[] = {{0, kPoints, 0, 1}, {0, kPoints, 1, 2}, {0, 14, 0, 1}, {0, kPoints, 2, 1}};
+  const uint32_t memory = reinterpret_cast<uint32_t>(program.process.Allocate(sizeof parts));
+  std::memcpy(reinterpret_cast<void*>(memory), parts, sizeof parts);
+  const struct { uint32_t first, records, vertices, stride; bool isRefused;
+  } kCases[] = {{0, 1, (kSize - 12) / 4, 4, false}, {0, 1, (kSize - 12) / 4 + 1, 4, true},
+                {0, 2, (kSize - 24) / 8, 8, false}, {0, 2, (kSize - 24) / 8 + 1, 8, true},
+                {0, 1, 10, 6, true},   // not in whole words
+                {2, 1, 10, 4, true},   // no such kind
+                {3, 1, 10, 4, true}};  // ends before it begins
+  uint32_t name = 0;
+  for (const auto& test : kCases) {
+    ClientCreateList request;
+    request.list = ++name;
+    request.records = test.records;
+    request.recordAddress = memory + test.first * sizeof *parts;
+    request.vertices = test.vertices;
+    request.stride = test.stride;
+    request.buffer = 10;
+    EXPECT_EQ(program.Ask(request), test.isRefused ? uint32_t{kClientListRefused} : 0u) << name;
+  }
+}
+
 // Lists are drawn on the first of several buffers, also behind a clear of them all.
 TEST_F(ClientDraws, OfListsLandInTheFirstBuffer) {
   constexpr RECTL kArea = {40, 30, 140, 130};

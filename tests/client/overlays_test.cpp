@@ -304,6 +304,52 @@ TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
   EXPECT_EQ(Shown(first) + Shown(first), "");
 }
 
+// Both pairs in one call: the desktops don't stay when the films are refused, by the board or because the second one
+// lies otherwise than the first.
+TEST_F(ClientOverlays, TakeTurnsWithTheDesktopOrNotAtAll) {
+  constexpr uint32_t kSecond = 6, kEye = 7;
+  Program program(session, {20, 30, 60, 60});
+  program.Open(width, height);
+  ASSERT_EQ(MakePlane(program), 0u);
+  ClientResourceDescription description = {.flags = kResourceSecondFilm,
+                                           .kind = kResourcePlain,
+                                           .format = client::kA8R8G8B8,
+                                           .width = width,
+                                           .height = height};
+  ASSERT_EQ(program.Make(kSecond, description), 0u);
+  description.flags = kResourceSecondEye;
+  ASSERT_EQ(program.Make(kEye, description), 0u);
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  pair.leftFilm = kPlane;
+  pair.rightFilm = kSecond;
+  ClientPairReply reply = {};
+  const auto expect = [&](bool isActive, const char* what) {
+    ASSERT_EQ(program.Ask(ClientQueryPair(), &reply), 0u);
+    EXPECT_EQ(reply.isActive, isActive) << what;
+    EXPECT_EQ(session.Pdev()->transform.active != 0, isActive) << what;
+  };
+  session.miniport.RefuseRequest(2, kRequestEventSource);
+  EXPECT_EQ(program.Ask(pair), uint32_t{kClientPair128Refused});
+  EXPECT_TRUE(session.miniport.HasRefused());
+  expect(false, "refused by the board");
+  pair.rightFilm = client::kFront;
+  EXPECT_EQ(program.Ask(pair), uint32_t{kClientPair128Refused});
+  expect(false, "another kind of surface");
+  pair.rightFilm = kSecond;
+  EXPECT_EQ(program.Ask(pair), 0u);
+  expect(true, "taken");
+  // Each ends alone.
+  ClientStopPair stop;
+  stop.isSecond = 1;
+  EXPECT_EQ(program.Ask(stop), 0u);
+  expect(true, "without films");
+  stop.isSecond = 0;
+  EXPECT_EQ(program.Ask(stop), 0u);
+  expect(false, "none");
+}
+
 namespace {
 class MarkedClientOverlays : public ClientOverlays {
  protected:

@@ -198,6 +198,36 @@ TEST_F(ClientStates, GivePixelsConstants) {
   }
 }
 
+// One texture moves the coordinates of another one, by the program's matrix.
+TEST_F(ClientStates, MoveCoordinates) {
+  constexpr uint32_t kShader = 3, kMoved = 5;
+  MakeTexture(client::kA8R8G8B8, 0x7F7F7F7F, 0x7F7F7F7F);
+  MakeTexture(client::kA8R8G8B8, 0xFFFF0000, 0xFF00FF00, kTexture + 1);
+  CombinerProgramDesc program = {};
+  program.stageCount = 1;
+  program.stages[0].colour = {0, 4, 0, 0, {{1, 0, 0}}};
+  program.readCount = 2;
+  program.reads[0].isOn = 1;
+  program.reads[1].operation = kMoved;  // by the first one's texel
+  program.reads[1].isOn = program.reads[1].sourceCount = 1;
+  const Words start = host::GlCommands()
+                          .Sampler(0, kSamplerTexture, kTexture)
+                          .Sampler(1, kSamplerTexture, kTexture + 1)
+                          .Stage(1, D3DTSS_TEXCOORDINDEX, 0)
+                          .Packet(kPacketCreatePixelShader, 1, kShader, program)
+                          .State(kStatePixelShader, kShader)
+                          .State(kStatePixelShaderOn, 1)
+                          .Words();
+  const auto matrix = [](std::array<float, 4> entries) {
+    return Words{kPacketBumpMatrix, 1, 1} + Floats({entries[0], entries[1], entries[2], entries[3]}) + Flat(0);
+  };
+  const std::array<uint32_t, 2> plain = {0xFF0000, 0x00FF00}, moved = {0x00FF00, 0xFF0000};
+  EXPECT_EQ(Shown(start + matrix({0, 0, 0, 0})), plain);
+  EXPECT_EQ(Shown(matrix({0.6f, 0, 0, 0})), moved);
+  EXPECT_EQ(Shown(matrix({0, 0.6f, 0, 0})), plain);  // only down
+  EXPECT_EQ(Shown(matrix({0, 0, -0.6f, 0})), moved);
+}
+
 TEST_F(ClientStates, LightBothSides) {
   const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) +
                       Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0});
@@ -207,6 +237,18 @@ TEST_F(ClientStates, LightBothSides) {
   const Words both = {kPacketStates, 2, kStateTwoSided, 1, kStateBackFaces, D3DCULL_CCW};
   EXPECT_EQ(Shown(both + Body(here, 0)), All(0xFF0000));
   EXPECT_EQ(Shown(Body(away, 0, true)), All(0x00FF00));
+  // Each side is as dense as its own material.
+  const auto blend = [](uint32_t isOn) {
+    return host::GlCommands()
+        .Render(D3DRS_ALPHABLENDENABLE, isOn)
+        .Render(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA)
+        .Render(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA)
+        .Words();
+  };
+  const Words thin = blend(1) + Material(kFaceBack, {0, 1, 0, 0.2f}, {0, 0, 0, 0});
+  EXPECT_EQ(Shown(thin + Body(away, 0, true)), All(0x0033CC));
+  EXPECT_EQ(Shown(Body(here, 0)), All(0xFF0000));
+  ASSERT_EQ(program->Send(blend(0) + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0})), 0u);
   // The back's colour is the vertices'.
   EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBack, kColourDiffuse} + Body(away, 0xFF00FFFF, true)),
             All(0xFFFF00));
@@ -319,6 +361,13 @@ TEST_F(ClientStates, MakeCoordinates) {
             (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
   EXPECT_EQ(Shown(from(kEyePlane) + matrix(-0.5f, 0.5f) + Body({0, 0, 1}, 0)),
             (std::array<uint32_t, 2>{0x00FF00, 0xFF0000}));
+  // Coordinates that follow the normal, or what a mirror reflects.
+  for (const float x : {0.8f, -0.8f}) {
+    const std::array<uint32_t, 2> right = All(x > 0 ? 0x00FF00 : 0xFF0000), left = All(x > 0 ? 0xFF0000 : 0x00FF00);
+    EXPECT_EQ(Shown(from(kNormalMap) + matrix(0.5f, 0.5f) + Body({x, 0, 0.6f}, 0)), right) << x;
+    EXPECT_EQ(Shown(from(kNormalMap) + matrix(-0.5f, 0.5f) + Body({x, 0, 0.6f}, 0)), left) << x;
+    EXPECT_EQ(Shown(from(kReflectionMap) + matrix(0.5f, 0.5f) + Body({x, 0, 0.6f}, 0)), right) << x;
+  }
   // Where a mirror shows what lies around.
   const Words plain = from(kSphereMap) + matrix(1, 0);
   EXPECT_EQ(Shown(plain + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));

@@ -122,7 +122,12 @@ TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
   for (uint32_t round = 0; round < 20000; ++round) {
     const AnyState state(random);
     VertexProgramKey key;
+    // Whatever lay where the key is.
+    VertexProgramKey other;
+    std::memset(static_cast<void*>(&key), 0, sizeof key);
+    std::memset(static_cast<void*>(&other), 0xFF, sizeof other);
     if (!ProgramKeyFill(&key, state.inputs, state.key)) continue;
+    ASSERT_TRUE(ProgramKeyFill(&other, state.inputs, state.key) && ProgramKeyMatch(key, other)) << "round " << round;
     composer->ComposeVertexProgram(key);
     HwInstruction* image = composer->ComposeProgramImage();
     if (!image) continue;

@@ -140,13 +140,43 @@ TEST(VertexToolkit, BoardsCompileAtTheSameTime) {
 }
 
 TEST(VertexToolkit, ListsBuffers) {
-  std::string text;
-  host::machine.debugger = &text;
-  CShaderTokenBuffer* buffer = ShaderTokenBufferCreate(kShader.data(), kShader.size() * 4);
-  EXPECT_EQ(buffer->GetTokens(), kShader.data());
-  EXPECT_EQ(buffer->GetByteSize(), kShader.size() * 4);
-  buffer->Disassemble(false);
-  host::machine.debugger = nullptr;
-  EXPECT_TRUE(text.starts_with("vs.1.1\nm4x4    oPos, v0, c0\nmov     a0.x, c9.x\ndp3 ")) << text;
-  ShaderObjRelease(buffer);
+  Tokens tokens = Assemble("vs.1.1", "mov a0.x, c9.y", "mad r11.yz, -r2.zxyw, v3, c[a0.x + 5].wwww", "mov oD1, v12",
+                           "mov oT3.xw, -c95", "mov oFog.x, r0.x", "mov oPts.x, r1.xxxx", "m4x4 oPos, v0, c4");
+  tokens[0] = 0xFFFE0203;
+  const uint32_t comment[] = {0x0002FFFE, 0x0A206941, 0x7E1F2000};
+  tokens.insert(tokens.begin() + 1, std::begin(comment), std::end(comment));
+  const auto listing = [&tokens](bool dump) {
+    std::string text;
+    host::machine.debugger = &text;
+    for (const auto create : {ShaderTokenBufferCreate, ShaderTokenBufferCreate8}) {
+      CShaderTokenBuffer* buffer = create(tokens.data(), tokens.size() * 4);
+      EXPECT_EQ(buffer->GetTokens(), tokens.data());
+      EXPECT_EQ(buffer->GetByteSize(), tokens.size() * 4);
+      buffer->Disassemble(dump);
+      ShaderObjRelease(buffer);
+    }
+    host::machine.debugger = nullptr;
+    return text;
+  };
+  const std::string plain = R"(vs.2.3
+mov     a0.x, c9.y
+mad     r11.yz, -r2.zxyw, v3, c[a0.x + 5].w
+mov     oD1, v12
+mov     oT3.xw, -c95
+mov     oFog.x, r0.x
+mov     oPts.x, r1.x
+m4x4    oPos, v0, c4
+)";
+  EXPECT_EQ(listing(false), plain + plain);
+  // Every token stands before its meaning.
+  const std::string start = R"(FFFE0203    ; vs.2.3
+0002FFFE    ; COMMENT
+0A206941    ; Ai .
+7E1F2000    ; . .~
+00000001    ; (1) mov     a0.x, c9.y
+B0010000
+A0550009
+00000004    ; (2) mad )", whole = listing(true);
+  EXPECT_EQ(whole.substr(0, start.size()), start);
+  EXPECT_TRUE(whole.ends_with("\n0000FFFF    ; FOOTER\n")) << whole;
 }
