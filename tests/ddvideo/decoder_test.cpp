@@ -1,4 +1,5 @@
 // The board decodes films.
+#include <map>
 #include <random>
 #include <thread>
 
@@ -341,6 +342,27 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
     EXPECT_EQ(player.device.Begin(*player.pictures[0], 10), E_INVALIDARG);
     player.device.Close();
 
+    // Subtitles, which only some modes keep to their place.
+    for (const uint16_t number : {0xA, 0xB, 0xC, 0xD}) {
+      SCOPED_TRACE(number);
+      const bool keeps = number & 1;
+      const DXVA_ConnectMode mode = {DXVA_ModeMPEG2_A, number};
+      host::FilmDevice device(directDraw, DXVA_ModeMPEG2_A, {kWidth, kHeight}, &mode, sizeof(mode));
+      const auto propose = [&](DWORD function, const auto& proposal, auto& taken) {
+        function |= DXVA_QUERYORREPLYFUNCFLAG_DECODER_LOCK_QUERY;
+        return device.Render(function, &proposal, sizeof proposal, &taken, sizeof taken);
+      };
+      DXVA_ConfigAlphaCombine combine = {}, combined = {};
+      EXPECT_EQ(propose(kDxvaAlphaCombine, combine, combined), keeps ? S_FALSE : DD_OK);
+      EXPECT_EQ(combined.bConfigOnlyUsePicDestRectArea, keeps);
+      combine.bConfigOnlyUsePicDestRectArea = 1;
+      EXPECT_EQ(propose(kDxvaAlphaCombine, combine, combined), keeps ? DD_OK : S_FALSE);
+      DXVA_ConfigAlphaLoad load = {}, loaded = {};
+      EXPECT_EQ(propose(kDxvaAlphaLoad, load, loaded), S_FALSE);
+      EXPECT_EQ(loaded.bConfigDataType, 1);
+      EXPECT_EQ(propose(kDxvaAlphaLoad, loaded, load), DD_OK);
+    }
+
     struct { DXVA_ConnectMode mode; DWORD bytes; SIZEL size; HRESULT result; } const instances[] = {
         {{{}, 0xA}, 18, {720, 576}, DD_OK},           {{{}, 0xD}, 18, {2048, 640}, DD_OK},
         {{{}, 0xA}, 17, {720, 576}, E_INVALIDARG},    {{{}, 0xFFFF}, 18, {720, 576}, E_INVALIDARG},
@@ -349,6 +371,79 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
     for (const auto& [mode, bytes, size, result] : instances) {
       SCOPED_TRACE(testing::Message() << mode.wRestrictedMode << " " << bytes << " " << size.cx << " " << size.cy);
       EXPECT_EQ(host::FilmDevice(directDraw, DXVA_ModeMPEG2_A, size, &mode, bytes).Result(), result);
+    }
+  }
+  Stop();
+}
+
+// Applications ask before they open one, and make their buffers as they are told.
+TEST_F(Decoder, TellsWhatItTakes) {
+  Start();
+  host::DirectDrawDevice* device = session->heads[0]->DrawDevice();
+  DD_DIRECTDRAW_LOCAL application = {};
+  application.lpGbl = device->Global();
+  const GUID known[] = {DXVA_ModeMPEG2_A,          DXVA_ModeMPEG2_B,
+                        DXVA_ModeMPEG2_C,          DXVA_ModeMPEG2_D,
+                        DXVA_DeinterlaceBobDevice, DXVA_DeinterlaceContainerDevice,
+                        DXVA_ProcAmpControlDevice};
+  constexpr DWORD kKnown = std::size(known);
+  DD_GETMOCOMPGUIDSDATA guids = {&application, 0, nullptr, E_FAIL, nullptr};
+  ASSERT_EQ(device->Ask(guids), DDHAL_DRIVER_HANDLED);
+  EXPECT_TRUE(guids.dwNumGuids == kKnown && guids.ddRVal == DD_OK);
+  for (const DWORD room : {kKnown + 2, kKnown, DWORD{3}}) {
+    std::vector<GUID> told(room + 1, DXVA_NoEncrypt);
+    guids = {&application, room, told.data(), E_FAIL, nullptr};
+    ASSERT_EQ(device->Ask(guids), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(guids.dwNumGuids, std::min(room, kKnown));
+    for (DWORD i = 0; i <= room; ++i)
+      EXPECT_TRUE(told[i] == (i < std::min(room, kKnown) ? known[i] : DXVA_NoEncrypt)) << room << ", " << i;
+  }
+  for (GUID guid : known) {
+    const bool isDecoder = guid != DXVA_DeinterlaceBobDevice && guid != DXVA_DeinterlaceContainerDevice &&
+                           guid != DXVA_ProcAmpControlDevice;
+    DDPIXELFORMAT formats[2] = {};
+    DD_GETMOCOMPFORMATSDATA data = {&application, &guid, 0, formats, E_FAIL, nullptr};
+    ASSERT_EQ(device->Ask(data), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(data.dwNumFormats, isDecoder);
+    EXPECT_EQ(formats[0].dwFourCC, isDecoder ? FourCC("YV12") : 0);
+    EXPECT_EQ(formats[1].dwFourCC, 0u);
+  }
+
+  constexpr DWORD kWide = 720, kHigh = 576, kFilm = kWide * kHigh * 4;
+  GUID guid = DXVA_ModeMPEG2_A;
+  DD_GETINTERNALMOCOMPDATA scratch = {&application, &guid, kWide, kHigh, {}, 0, E_FAIL, nullptr};
+  ASSERT_EQ(device->Ask(scratch), DDHAL_DRIVER_HANDLED);
+  EXPECT_EQ(scratch.dwScratchMemAlloc, kWide * kHigh * 6);
+  struct Kind { DWORD count, width, height, bytes, bits; bool isVideo; };
+  std::map<DWORD, Kind> kinds = {{DXVA_PICTURE_DECODE_BUFFER, {1, 11, 1, 44, 32, false}},
+                                 {DXVA_MACROBLOCK_CONTROL_BUFFER, {4, 450, 32, 57600, 32, false}},
+                                 {DXVA_RESIDUAL_DIFFERENCE_BUFFER, {4, 1024, 1220, 1024 * 1220, 8, true}},
+                                 {DXVA_AYUV_BUFFER, {2, kWide, kHigh, kFilm, 32, false}},
+                                 {DXVA_IA44_SURFACE_BUFFER, {2, kWide, kHigh, kFilm, 8, true}},
+                                 {DXVA_DPXD_SURFACE_BUFFER, {1, kWide / 2, kHigh, kFilm / 2, 32, false}},
+                                 {DXVA_HIGHLIGHT_BUFFER, {1, 6, 1, 24, 32, false}},
+                                 {DXVA_DCCMD_SURFACE_BUFFER, {1, 100, 1, 400, 32, false}},
+                                 {DXVA_ALPHA_BLEND_COMBINATION_BUFFER, {1, 19, 1, 76, 32, false}},
+                                 {DXVA_READ_BACK_BUFFER, {1, kWide, kHigh, kFilm, 32, false}}};
+  for (const DWORD room : {0, 16, 30, 9}) {  // 0: for all
+    constexpr DWORD kAll = DXVA_NUM_TYPES_COMP_BUFFERS, kMark = 0x12345678;
+    const DWORD count = room ? std::min(room, kAll) : kAll;
+    DDCOMPBUFFERINFO told[31];
+    for (DDCOMPBUFFERINFO& each : told) each.dwSize = each.dwNumCompBuffers = kMark;
+    DD_GETMOCOMPCOMPBUFFDATA data = {&application, &guid, kWide, kHigh, {}, room, told, E_FAIL, nullptr};
+    ASSERT_EQ(device->Ask(data), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(data.dwNumTypesCompBuffs, count);
+    EXPECT_EQ(told[count].dwSize, kMark);
+    for (DWORD type = 0; type < count; ++type) {
+      SCOPED_TRACE(testing::Message() << "type " << type << " of " << room);
+      const DDCOMPBUFFERINFO& info = told[type];
+      const Kind kind = kinds.contains(type) ? kinds[type] : Kind{};
+      EXPECT_EQ(info.dwSize, sizeof info);
+      EXPECT_EQ(info.dwNumCompBuffers, kind.count);
+      EXPECT_TRUE(info.dwWidthToCreate == kind.width && info.dwHeightToCreate == kind.height);
+      EXPECT_EQ(info.dwBytesToAllocate, kind.bytes);
+      EXPECT_EQ(info.ddPixelFormat.dwRGBBitCount, kind.bits);
+      EXPECT_EQ((info.ddCompCaps.dwCaps & DDSCAPS_VIDEOMEMORY) != 0, kind.isVideo);
     }
   }
   Stop();
