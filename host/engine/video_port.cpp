@@ -20,6 +20,7 @@ VideoPort::VideoPort(DirectDraw& application, SIZEL field, std::optional<DDVIDEO
   wish.dwSize = sizeof(wish);
   wish.dwFieldWidth = field.cx;
   wish.dwFieldHeight = field.cy;
+  wish.dwVBIWidth = field.cx;
   wish.dwMicrosecondsPerField = 20000;
   wish.dwMaxPixelsPerSecond = 50 * field.cx * field.cy;
   wish.VideoPortType = connection.value_or(offered_[0]);

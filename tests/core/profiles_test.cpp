@@ -83,6 +83,8 @@ TEST_F(Profiles, DefaultRecordSaysWhatTheBoardIsSetTo) {
            {"3D.FlipOnVBlank", 3, &AppProfileRecord::flipOnVBlank, 1},
            {"3D.TintamaraFullScreen", 1, &AppProfileRecord::tintamaraFullScreen, 2},
            {"3D.TintamaraFullScreen", 2, &AppProfileRecord::tintamaraFullScreen, 0},
+           {"OGL.WideSpan", 1, &AppProfileRecord::wideSpan, 2},
+           {"OGL.Overlay", 1, &AppProfileRecord::overlay, 2},
            {"OGL.AlternateVendor", 2, &AppProfileRecord::alternateVendor, 1},
            {"OGL.Version", 0x101, &AppProfileRecord::oglVersion, 1},
            {"OGL.Version", 0x102, &AppProfileRecord::oglVersion, 2},
@@ -100,14 +102,14 @@ TEST_F(Profiles, DefaultRecordSaysWhatTheBoardIsSetTo) {
 TEST_F(Profiles, AreFoundByNameInAnyCase) {
   Start();
   AppProfileRecord record = {.oglVersion = 1};
-  EXPECT_TRUE(AppProfileAddByName(store, "game.exe", &record));
+  EXPECT_TRUE(AppProfileAddByName(store, "maze.exe", &record));
   record.oglVersion = 2;
-  EXPECT_TRUE(AppProfileAddByName(store, "GAME.exe", &record));
-  EXPECT_EQ(AppProfileByName(store, "Game.EXE")->oglVersion, 2u);
-  EXPECT_FALSE(AppProfileExists(store, "game"));
-  AppProfileRemoveByName(store, "gAME.exe");
-  EXPECT_FALSE(AppProfileExists(store, "game.exe"));
-  EXPECT_EQ(AppProfileByName(store, "game.exe"), AppProfileDefaultRecord(store));
+  EXPECT_TRUE(AppProfileAddByName(store, "MAZE.exe", &record));
+  EXPECT_EQ(AppProfileByName(store, "Maze.EXE")->oglVersion, 2u);
+  EXPECT_FALSE(AppProfileExists(store, "maze"));
+  AppProfileRemoveByName(store, "mAZE.exe");
+  EXPECT_FALSE(AppProfileExists(store, "maze.exe"));
+  EXPECT_EQ(AppProfileByName(store, "maze.exe"), AppProfileDefaultRecord(store));
 
   EXPECT_TRUE(AppProfileAddByName(store, std::string(1023, 'a').c_str(), &record));
   EXPECT_TRUE(AppProfileExists(store, std::string(1023, 'A').c_str()));

@@ -774,6 +774,38 @@ TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
   EXPECT_NE(shown, desktop);
 }
 
+// Also where the player moves its film afterwards, and names no key.
+TEST_F(Overlays, TakeAnotherKeyWhileTheyAreShown) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x204080, 0xF800F8));
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  const Wish plain = {.to = {20, 10, 20 + kFilmWidth, 10 + kFilmHeight}};
+  Wish byDesktop = plain, byFilm = plain;
+  byDesktop.flags |= DDOVER_KEYDESTOVERRIDE;
+  byFilm.flags |= DDOVER_KEYSRCOVERRIDE;
+  ASSERT_EQ(Show(plain), DD_OK);
+  const std::vector<uint32_t> whole = Look();
+  EXPECT_EQ(Difference(whole, desktop, plain), "");
+  for (const Wish& wish : {byDesktop, byFilm}) {
+    const bool isByDesktop = wish.flags == byDesktop.flags;
+    const DDCOLORKEY key = isByDesktop ? DDCOLORKEY{0xF000F0, 0xFF00FF} : DDCOLORKEY{keyPixel, keyPixel};
+    ASSERT_EQ(film->SetKey(isByDesktop ? DDCKEY_DESTOVERLAY : DDCKEY_SRCOVERLAY, key), DD_OK);
+    for (const LONG moved : {0, 5}) {
+      Wish now = wish;
+      now.to.left += moved;
+      now.to.right += moved;
+      if (moved) {
+        ASSERT_EQ(Show({.to = now.to}), DD_OK);
+      }
+      const std::vector<uint32_t> shown = Look();
+      EXPECT_EQ(Difference(shown, desktop, now), "") << isByDesktop << ", " << moved;
+      EXPECT_NE(shown, whole);
+    }
+    ASSERT_EQ(Show(plain), DD_OK);
+  }
+}
+
 // A player fades its film.
 TEST_F(Overlays, LetTheDesktopThrough) {
   ASSERT_NO_FATAL_FAILURE(Start());

@@ -70,9 +70,17 @@ TEST(ShownApplications, DrawOnTheDesktop) {
         const LONG width = part.right - part.left, height = part.bottom - part.top;
         const char* what = "lock";
         if (const int kind = i % 5; kind < 2) {
-          host::DrawSurface::Pixels pixels;
-          if (kind == 1) part = whole;
+          // Of several locks one may be for all of it, and neither the first nor the last.
+          host::DrawSurface::Pixels pixels, others;
+          const RECTL some = part;
+          if (kind == 1) {
+            part = whole;
+            ASSERT_EQ(screen->Lock(others, &some), DD_OK);
+          }
           ASSERT_EQ(screen->Lock(pixels, kind ? nullptr : &part), DD_OK);
+          if (kind == 1) {
+            ASSERT_EQ(screen->Lock(others, &some), DD_OK);
+          }
           if (below(2)) {
             artist.Draw(2);
             session->board.Run();
@@ -86,7 +94,7 @@ TEST(ShownApplications, DrawOnTheDesktop) {
               if (y % 3 == 0) at[x] = expected[x] = static_cast<uint8_t>(random());
             }
           }
-          EXPECT_EQ(screen->Unlock(), DD_OK);
+          for (int locks = kind == 1 ? 3 : 1; locks; --locks) EXPECT_EQ(screen->Unlock(), DD_OK);
           EXPECT_EQ(wrong, 0u) << "bytes that lock " << i << " showed";
         } else if (kind == 2) {
           what = "fill";

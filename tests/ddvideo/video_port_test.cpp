@@ -346,16 +346,21 @@ TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
                              .format = host::CodedFormat(FourCC("YUY2")),
                              .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT,
                              .backBuffers = 3});
-  std::shared_ptr<host::DrawSurface> vbi[2];
-  for (auto& surface : vbi)
-    surface = directDraw->Create({.width = DWORD(kField.cx), .height = 10, .format = host::CodedFormat(FourCC("YUY2")),
-                                  .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOPORT});
-  ASSERT_TRUE(film && vbi[0] && vbi[1]);
+  const auto makeVbi = [&](LONG width, DWORD height) {
+    return directDraw->Create({.width = DWORD(width), .height = height, .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOPORT});
+  };
+  const std::shared_ptr<host::DrawSurface> vbi[] = {makeVbi(kField.cx, 10), makeVbi(kField.cx, 10)},
+                                           tooSmall[] = {makeVbi(kField.cx - 2, 10), makeVbi(kField.cx, 9)};
+  ASSERT_TRUE(film && vbi[0] && vbi[1] && tooSmall[0] && tooSmall[1]);
   port = std::make_unique<host::VideoPort>(*directDraw, kField);
   DDVIDEOPORTINFO how = {};
   how.dwVPFlags = DDVP_AUTOFLIP;
   how.dwVBIHeight = 10;
+  for (const auto& surface : tooSmall)
+    EXPECT_EQ(port->Start({film.get(), &film->Back(0)}, how, {surface.get()}), E_NOTIMPL);
   ASSERT_EQ(port->Start({film.get(), &film->Back(0)}, how, {vbi[0].get()}), DD_OK);
+  for (const auto& surface : tooSmall) EXPECT_EQ(port->Flip(*surface, false), E_NOTIMPL);
   ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, kField.cy}), DD_OK);
   const auto buffers = [this] {
     host::Board& board = session->board;

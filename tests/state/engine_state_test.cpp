@@ -528,8 +528,9 @@ TEST_F(TexturesOfAShadow, OnlyChangedGroupsGoOutAndAlwaysNameTheirUnit) {
   EXPECT_EQ(Text(Assigned()), "");
   source.stages[1].layoutFormat = 7;
   source.samplers[2].constant0B = 8;
+  source.sampleScale = k31;
   Writes expected;
-  expected(0x2121DD87, 0, 0)(0x21212181, 0x20002)(0x20727473, 0xFFFFFFFF, 0, 0, 7);
+  expected(0x2121212C, 96)(0x212121BD, k31)(0x2121DD87, 0, 0)(0x21212181, 0x20002)(0x20727473, 0xFFFFFFFF, 0, 0, 7);
   expected(0x83822020, 0, 0, 0x1000C, 0);
   expected(0x9A9B9899, 0x84, 128, 0x400400, 0x400400)(0xA1A09F9E, 0, 8, 0, 0);
   EXPECT_EQ(Text(Assigned()), Text(expected.list));

@@ -23,6 +23,7 @@ TEST(StageProgram, ANewProgramTakesTheTexelAsItIs) {
 TEST(StageProgram, GreysWeighTheColours) {
   CHandlerStageProgram program;
   HandlerStageProgramEnableExtra(&program);
+  EXPECT_EQ(StageTableWord(&program), 1u);
   Colour colour = RunProgram(&program, {kFirst, kSecond, kThird, kFirst});
   EXPECT_EQ(colour[0], colour[1]);
   EXPECT_EQ(colour[0], colour[2]);
