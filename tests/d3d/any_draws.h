@@ -731,7 +731,7 @@ class Direct3dDraws : public Direct3d {
         const DWORD type = SomeType(features);
         const Blending blending = SomeBlending(commands, features);
         const Mesh mesh =
-            SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
+            SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + Below(4), blending);
         Bind(commands, mesh, features);
         Draw(commands, mesh, type);
         both->Send(commands, {.data = mesh.bytes.data(),

@@ -28,6 +28,7 @@ TEST_F(Direct3dBadCommands, AreNamedByTheirOffset) {
       {"constants whose size passes 32 bits", D3DDP2OP_SETVERTEXSHADERCONST, 1, {0, 0x10000000}},
       {"skipped constants that lead back", D3DDP2OP_SETVERTEXSHADERCONSTI, 1, {0, 0x0FFFFFFF}},
       {"a shader as large as memory", D3DDP2OP_CREATEVERTEXSHADERFUNC, 1, {3, 0xFFFFFFF0, 0x10}},
+      {"a palette without its colours", D3DDP2OP_UPDATEPALETTE, 1, {5, 0x40000, 1}},
       {"clears without their rectangles", D3DDP2OP_CLEAR, 2, {1, 0, 0, 0, 0, 0, 8, 8}},
       {"no kind of primitive", D3DDP2OP_DRAWPRIMITIVE, 1, {200, 0, 1}},
       {"a block that isn't there", D3DDP2OP_STATESET, 1, {D3DHAL_STATESETEXECUTE, 9, 0}, E_FAIL},
@@ -50,6 +51,36 @@ TEST_F(Direct3dBadCommands, AreNamedByTheirOffset) {
       EXPECT_EQ(context.Send(commands), some.answer);
       EXPECT_EQ(context.ErrorOffset(), wrong);
       EXPECT_EQ(context.RenderState(D3DRS_ZFUNC), function);
+    }
+  }
+}
+
+// Those behind them count, wherever they begin.
+TEST_F(Direct3dBadCommands, AreOtherThanThoseOfNoUse) {
+  constexpr DWORD kNoise = 0xFFFFFFFF;  // what no command begins with
+  struct Case { uint32_t operation, count; std::vector<DWORD> records; };
+  const Case cases[] = {{D3DDP2OP_SETPALETTE, 2, std::vector<DWORD>(6, kNoise)},
+                        {D3DDP2OP_UPDATEPALETTE, 2, {5, 0x30000, kNoise, kNoise, kNoise, 6, 0x10002, kNoise}},
+                        {D3DDP2OP_CREATELIGHT, 2, {kNoise, kNoise}},
+                        {D3DDP2OP_DELETEQUERY, 3, {kNoise, kNoise, kNoise}},
+                        {D3DDP2OP_CREATEQUERY, 1, {kNoise, kNoise}},
+                        {D3DDP2OP_ISSUEQUERY, 2, {kNoise, kNoise, kNoise, kNoise}},
+                        {D3DDP2OP_SETVERTEXSHADERCONSTI, 2, {0, 1, kNoise, kNoise, kNoise, kNoise, 5, 0}},
+                        {D3DDP2OP_SETPIXELSHADERCONSTB, 1, {0, 1, kNoise, kNoise, kNoise, kNoise}},
+                        {D3DDP2OP_SETTEXLOD, 1, {kNoise, kNoise}},  // that the runtime knows
+                        {D3DDP2OP_ADDDIRTYRECT, 2, std::vector<DWORD>(10, kNoise)}};
+  Start();
+  {
+    const Surface target = Target(8, 8);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target);
+    for (const Case& some : cases) {
+      SCOPED_TRACE(some.operation);
+      const DWORD colour = 0xFF000000 | some.operation;
+      host::D3dCommands commands;
+      commands.Viewport(0, 0, 8, 8).Command(D3DHAL_DP2OPERATION(some.operation), some.count, some.records);
+      EXPECT_EQ(context.Send(commands.Clear(D3DCLEAR_TARGET, colour)), DD_OK) << "at " << context.ErrorOffset();
+      EXPECT_EQ(target->Read()[9], colour);
     }
   }
 }

@@ -125,4 +125,55 @@ TEST_F(Direct3dConstants, ThatShadersDefineAreTheirOwn) {
   }
 }
 
+// With older ones what was set last holds, whoever it was: the shader, or the application.
+TEST_F(Direct3dConstants, ThatOldShadersDefineBecomeTheApplications) {
+  constexpr DWORD kPlaces[] = {0x20000000, 0x40020000, 0xFFFFFFFF}, kOne = 0x3F800000;
+  constexpr DWORD kGreen = 0x00FF00;
+  for (const bool isPixelShader : {false, true}) {
+    SCOPED_TRACE(isPixelShader);
+    Start();
+    {
+      const Surface target = Target(8, 8);
+      ASSERT_TRUE(target);
+      host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Eight);
+      host::D3dCommands states = plain::InitialStates(host::Runtime::Eight);
+      states.Viewport(0, 0, 8, 8)
+          .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+          .Render(D3DRS_LIGHTING, 0)
+          .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+          .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+      // Both hand on constant 2 as the colour. The second one defines it.
+      for (const DWORD shader : {1, 3}) {
+        std::vector<DWORD> code = {isPixelShader ? D3DPS_VERSION(1, 1) : D3DVS_VERSION(1, 1)};
+        if (shader == 3) code.insert(code.end(), {D3DSIO_DEF, 0xA00F0002, 0, kOne, 0, kOne});
+        code.insert(code.end(), {D3DSIO_MOV, isPixelShader ? 0x800F0000 : 0xD00F0000, 0xA0E40002});
+        if (!isPixelShader) code.insert(code.end(), {D3DSIO_MOV, 0xC00F0000, 0x90E40000});
+        code.push_back(D3DSIO_END);
+        const DWORD bytes = 4 * code.size();
+        if (isPixelShader) states.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{shader, bytes}, code);
+        else
+          states.Add(D3DDP2OP_CREATEVERTEXSHADER, D3DHAL_DP2CREATEVERTEXSHADER{shader, sizeof(kPlaces), bytes}, kPlaces,
+                     code);
+      }
+      if (isPixelShader) states.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ});
+      ASSERT_EQ(context.Send(states), DD_OK);
+      const float corners[3][3] = {{-1, 1, 0.5f}, {3, 1, 0.5f}, {-1, -3, 0.5f}};
+      struct Step { DWORD shader, set, shown;  // set: a blue, after the shader
+      } const steps[] = {{1, 51, 51}, {3, 0, kGreen}, {1, 0, kGreen}, {3, 102, 102}, {1, 0, 102}, {3, 0, kGreen}};
+      for (const auto& [shader, set, shown] : steps) {
+        SCOPED_TRACE(testing::Message() << "shader " << shader << ", set " << set);
+        host::D3dCommands draw;
+        draw.Add(isPixelShader ? D3DDP2OP_SETPIXELSHADER : D3DDP2OP_SETVERTEXSHADER, shader);
+        const std::array<float, 4> blue = {0, 0, set / 255.0f, 1};
+        if (set) isPixelShader ? draw.PixelConstants(2, blue) : draw.VertexConstants(2, blue);
+        draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])})
+            .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+        ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+        EXPECT_EQ(target->Read()[9] & 0xFFFFFF, shown);
+      }
+    }
+    End();
+  }
+}
+
 }  // namespace

@@ -7,7 +7,10 @@
 
 #include "driver/core/entries.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "host/engine/direct3d.h"
+#include "host/engine/windows.h"
+#include "platform/client.h"
 #include "tests/d3d/one_program.h"
 #include "tests/random.h"
 
@@ -91,6 +94,26 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   first.reset();
   EXPECT_EQ(second->Clear({60, 0, 200, 120}, 0x123456), DD_OK);
   EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0x123456, 0x123456}));
+}
+
+// What a program draws on the desktop changes each window there, also those at its right and lower ends.
+TEST_F(Contexts, TellWhoeverWatchesWindows) {
+  Start();
+  host::Process process;
+  host::InProcess in(process);
+  host::DirectDraw application(Display(), process);
+  const auto screen = application.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE});
+  ASSERT_TRUE(screen);
+  host::D3dContext context(application, *screen);
+  host::Window window(*Display().Surface(), {0, 0, 9, 9});
+  DamageReply reply = {};
+  DamageNotifierSetup(session->Pdev(), Display().Surface(), {TRUE, window.Handle(), nullptr, process.CreateEvent()},
+                      &reply);
+  ASSERT_TRUE(reply.success);
+  window.Move({140, 90, 200, 120});
+  EXPECT_EQ(context.Send(host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, 0x123456)), DD_OK);
+  const auto damage = session->Ask(kAskDamage, {reinterpret_cast<uint32_t>(reply.notifier)});
+  EXPECT_EQ((std::array{damage[0], damage[1], damage[2], damage[3], damage[4]}), (std::array{1u, 0u, 0u, 60u, 30u}));
 }
 
 // Surfaces that aren't for Direct3D do without it.

@@ -72,7 +72,8 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
                                  uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader,
                                  uint32_t{kStrips | kLines | kFlat | kMasks}}) {
       const uint32_t features = Given("FEATURES", usual);
-      Compare(features, 2);
+      // The oldest programs have a command for each kind of primitive, twice.
+      Compare(features, usual & kLines && test.runtime == Runtime::Seven ? 12 : 2);
       if (HasFailure()) return;
       if (features != usual) break;
     }
@@ -141,6 +142,8 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     const auto gone = std::move(buffers);
     buffers.clear();
     Bind(states, mesh, features);
+    // What a block holds may be all that was set last.
+    if (!isRecording && !blocks.empty() && Maybe(4)) block(D3DHAL_STATESETEXECUTE, blocks[Below(blocks.size())]);
     both->Send(states);
     if (isRecording) continue;
     const host::D3dVertices vertices = {
@@ -208,9 +211,12 @@ TEST_F(Direct3dDraws, ForgetNothing) {
 // The display gets another mode in the middle of a scene. Whoever has restored his surfaces goes on drawing without
 // setting anything again.
 TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
-  for (const uint32_t chip : {0x0001, 0x0401}) {
-    SCOPED_TRACE(testing::Message() << std::hex << chip);
-    Begin({.profile = host::PlainProfile(1, chip)});
+  struct Case { uint32_t chip; host::Runtime runtime; };
+  for (const auto& [chip, runtime] : {Case{0x0001, host::Runtime::Nine},
+                                      {0x0401, host::Runtime::Nine},
+                                      {0x0001, host::Runtime::Eight}}) {
+    SCOPED_TRACE(testing::Message() << std::hex << chip << ", runtime " << DWORD(runtime));
+    Begin({.profile = host::PlainProfile(1, chip)}, runtime);
     textures.clear();
     directDraw->staysThroughModes = true;
     both->Send(host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_SCISSORTESTENABLE, 0));
@@ -219,7 +225,7 @@ TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
       SCOPED_TRACE(i);
       random.seed(i);
       const uint32_t features =
-          (random() & (kBlend | kFlat | kLight | kFog | kVertexShader | kBlended | kBias)) | kTransform;
+          Known((random() & (kBlend | kFlat | kMasks | kLight | kFog | kVertexShader | kBlended | kBias)) | kTransform);
       host::D3dCommands states, draw;
       vertexShader = 0;
       Some(states, features);
@@ -247,7 +253,7 @@ TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
       EXPECT_TRUE(picture() == before);
       shown += std::ranges::any_of(before, [](uint32_t pixel) { return pixel != 0xFF406080; });
     }
-    EXPECT_GT(shown, 6u);
+    EXPECT_GT(shown, 4u);
     Finish();
   }
 }

@@ -293,7 +293,7 @@ bool Device::IsInSet(const Key& key, DWORD type) const {
     case Kind::Material: return isAll;
     case Kind::Declaration:
     case Kind::Function: return isVertex && hasShaders;
-    case Kind::PixelShader: return isPixel && hasShaders;
+    case Kind::PixelShader: return isPixel && (hasShaders || !isAll);
     default: return false;
   }
 }

@@ -343,6 +343,130 @@ TEST_F(PixelPrograms, DrawWithTheNewestDescription) {
   }
 }
 
+namespace {
+
+// Two stages as OpenGL programs describe them: what they come to.
+class Described {
+ public:
+  Described(const CombinerProgramDesc& program, const Inputs& inputs) : program_(program), inputs_(inputs) {}
+
+  Colour Result() {
+    for (uint32_t k = 0; k < program_.stageCount; ++k) {
+      const ClientCombinerStage& stage = program_.stages[k];
+      Colour result;
+      for (uint32_t i = 0; i < 4; ++i)
+        result[i] = Half(k, i == 3 && stage.hasAlpha == 1 ? stage.alpha : stage.colour, i);
+      for (uint32_t i = 0; i < 4; ++i)
+        registers_[(i == 3 && stage.hasAlpha == 1 ? stage.alpha : stage.colour).target][i] = result[i];
+    }
+    return registers_[kRegisterCurrent];
+  }
+  bool IsClear() const { return isClear_; }  // rounding changes little
+
+ private:
+  double Read(uint32_t k, const ClientCombinerInput& input, uint32_t channel) {
+    constexpr uint32_t kComponents[] = {0, 2, 1, 0, 3};
+    if (input.component) channel = kComponents[input.component];
+    Colour from = {};
+    if (input.source < 4) from = inputs_.textures[input.source];
+    else if (input.source == kRegisterDiffuse) from = inputs_.diffuse;
+    else if (input.source == kRegisterSpecular) from = inputs_.specular;
+    else if (input.source < kRegisterZero) from = registers_[input.source];
+    else if (const uint32_t i = input.source - kRegisterConstant0; program_.stages[k].constants[i].isSet)
+      std::copy_n(program_.stages[k].constants[i].values, 4, from.begin());
+    else from = inputs_.constants[2 * k + i];
+    const double x = from[channel];
+    switch (input.mapping) {
+      case kMapNegated: return -x;
+      case kMapBiased: return x - 0.5;
+      case kMapBiasedNegated: return 0.5 - x;
+      case kMapSigned: return 2 * x - 1;
+      case kMapSignedNegated: return 1 - 2 * x;
+      case kMapComplement: return 1 - x;
+      default: return x;
+    }
+  }
+  double Half(uint32_t k, const ClientCombinerHalf& half, uint32_t channel) {
+    const auto read = [&](uint32_t n, uint32_t of) { return Read(k, half.inputs[n], of); };
+    const double a = read(0, channel), b = read(1, channel), c = read(2, channel);
+    double value = 0;
+    switch (half.operation) {
+      case 0: value = a; break;
+      case 1: value = a + b; break;
+      case 2: value = a - b; break;
+      case 3: value = a * b; break;
+      case 4:
+      case 5:
+        for (uint32_t i = 0; i < half.operation - 1; ++i) value += read(0, i) * read(1, i);
+        break;
+      case 6: value = a * b + c; break;
+      case 7: value = a * c + b * (1 - c); break;
+      case 8:
+        value = a > 0.5 ? b : c;
+        isClear_ = isClear_ && std::fabs(a - 0.5) > 0.03;
+        break;
+    }
+    value = std::ldexp(value, int32_t(half.scale << 29) >> 29);
+    if (half.saturates) return std::clamp(value, 0.0, 1.0);
+    isClear_ = isClear_ && std::fabs(value) < 3.9;
+    return value;
+  }
+
+  const CombinerProgramDesc& program_;
+  const Inputs& inputs_;
+  Colour registers_[6] = {};
+  bool isClear_ = true;
+};
+
+}  // namespace
+
+TEST_F(PixelPrograms, DoWhatDescriptionsSay) {
+  uint32_t checked = 0;
+  for (uint32_t k = 0; k < 4; ++k) SetStage(k, k + 1, {}, {});
+  for (uint32_t round = 0; round < 1500; ++round) {
+    CombinerProgramDesc program = {};
+    program.stageCount = 1 + Below(3);
+    program.readCount = 4;
+    for (ClientTextureRead& read : program.reads) read.isOn = 1;
+    for (uint32_t k = 0; k < program.stageCount; ++k) {
+      ClientCombinerStage& stage = program.stages[k];
+      const uint32_t target = k + 1 < program.stageCount && Below(2) ? kRegisterTemporary : kRegisterCurrent;
+      const auto half = [&](bool isAlpha) {
+        constexpr uint32_t kScales[] = {0, 0, 1, 7};  // doubled, halved
+        ClientCombinerHalf made = {isAlpha ? std::array<uint32_t, 7>{0, 1, 2, 3, 6, 7, 8}[Below(7)] : Below(9), target,
+                                   kScales[Below(4)], Below(2), {}};
+        for (ClientCombinerInput& input : made.inputs) {
+          constexpr uint32_t kSources[] = {0, 1, 2, 3, kRegisterConstant0, kRegisterConstant0 + 1, kRegisterDiffuse,
+                                           kRegisterSpecular, kRegisterCurrent, kRegisterTemporary};
+          constexpr uint32_t kMappings[] = {kMapPlain,         kMapPlain,  kMapNegated,       kMapBiased,
+                                            kMapBiasedNegated, kMapSigned, kMapSignedNegated, kMapComplement};
+          input = {kSources[Below(k ? 10 : 8)], kMappings[Below(8)], Below(3) ? 0 : 1 + Below(4)};
+        }
+        return made;
+      };
+      stage.colour = half(false);
+      stage.hasAlpha = Below(3) != 0 || stage.colour.operation == 4 || stage.colour.operation == 5;
+      if (stage.hasAlpha) stage.alpha = half(true);
+      for (ClientStageConstant& constant : stage.constants) {
+        constant.isSet = Below(2);
+        for (float& value : constant.values) value = Below(101) / 100.0f;
+      }
+    }
+    Described described(program, inputs);
+    const Colour expected = described.Result();
+    ShaderMgrDescribe(&board.manager, program);
+    const uint32_t pixel = Drawn();
+    if (!described.IsClear()) continue;
+    ++checked;
+    constexpr uint32_t kShifts[] = {16, 8, 0, 24};
+    for (uint32_t i = 0; i < 4; ++i)
+      ASSERT_NEAR(pixel >> kShifts[i] & 0xFF, std::clamp(expected[i], 0.0, 1.0) * 255, 12)
+          << "round " << round << ", channel " << i << ", stages " << program.stageCount << ", operation "
+          << program.stages[program.stageCount - 1].colour.operation;
+  }
+  EXPECT_GT(checked, 700u);
+}
+
 // Legal shaders with a few wrong bits, or an end too early. The board stops at whatever has no meaning.
 TEST_F(PixelPrograms, TakeAnyTokens) {
   board.AddTexture(2, Format::Q8W8V8U8, std::vector<uint32_t>(32, random()));
