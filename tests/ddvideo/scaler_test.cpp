@@ -302,6 +302,32 @@ TEST_F(ScaledOutput, LeavesItsOwnDesktopAloneWhileItWaits) {
   End();
 }
 
+// It's a part of the desktop's picture there, and goes from where it was.
+TEST_F(ScaledOutput, ShowsAPointerThatTheEngineDraws) {
+  Start();
+  session->miniport.SetParameter(kParameterDrawnPointer, 1);
+  session->DisableHead(1);
+  ASSERT_TRUE(Enable(1));
+  SURFOBJ* desktop = session->heads[1]->Surface();
+  host::Brush grey(0x808080);
+  host::Canvas(*desktop).Fill(All(), grey);
+  ASSERT_TRUE(View(All(), 0) && Switch(0, TRUE));
+  ExpectShown(All(), 0);
+  host::Bitmap black(32, 64, BMF_1BPP);
+  std::fill_n(black.Bytes(), black->cjBits, 0);
+  EXPECT_EQ(DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 50, 40, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
+  ExpectShown(All(), 0);
+  session->miniport.Shared().activeScaler->divider = 1;  // however long the first frame took here
+  for (const POINTL at : {POINTL{60, 50}, {300, 100}, {-1, -1}}) {
+    Shown(0);
+    DrvMovePointer(desktop, at.x, at.y, nullptr);
+    session->miniport.Shared().activeScaler->isPending = TRUE;  // somebody else draws
+    ExpectShown(All(), 0);
+  }
+  End();
+}
+
 // The first output enlarges its desktop, and has the pointer enlarged, too.
 TEST_F(ScaledOutput, LeavesThePointerWhereAZoomShowsIt) {
   Start();

@@ -5,6 +5,7 @@
 #include "driver/display/palette.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/draw_users.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer/pointer.h"
@@ -54,14 +55,32 @@ CDevSurface* Screen(CPdev* pdev) {
   return pdev->transform.ShowsOther() ? &pdev->draw2d->displayed : &pdev->draw2d->primary;
 }
 
+// A scaled output shows the pointer, too. Whoever draws tells it at the end of his operation.
+class CPointerInViews {
+ public:
+  explicit CPointerInViews(CPdev* pdev) : pdev_(pdev) {}
+  ~CPointerInViews() {
+    ScalerObject* scaler = pdev_ ? pdev_->shared->activeScaler : nullptr;
+    if (!scaler || !Hw2dSemAcquire(scaler, pdev_->engineOwner)) return;
+    ScalerRun(pdev_, scaler, pdev_->engineOwner);
+    Hw2dSemRelease(scaler);
+  }
+  CPointerInViews(const CPointerInViews&) = delete;
+  CPointerInViews& operator=(const CPointerInViews&) = delete;
+
+ private:
+  CPdev* pdev_;
+};
+
 // Inside of a drawing operation the engine is ready, but it may have left its 2D state since.
 class CPointerOperation {
  public:
-  CPointerOperation(CPdev* pdev, BOOL excluding) : operation_(pdev, !excluding) {
+  CPointerOperation(CPdev* pdev, BOOL excluding) : views_(excluding ? nullptr : pdev), operation_(pdev, !excluding) {
     if (excluding && pdev->shared->engineMode != kEngineMode2d) Switch2dState(pdev->adapter->engine2dState, pdev);
   }
 
  private:
+  CPointerInViews views_;  // the last to go
   C2dOperation operation_;
 };
 
