@@ -147,6 +147,11 @@ TEST_P(NotifyEvents, AProcessTakesOnlyItsOwnRegistrationsWithIt) {
   }
   EXPECT_TRUE(Told(first, event, 2) && second.WaitEvent(event, 0));
 
+  {
+    host::InProcess context(first);
+    EXPECT_TRUE(NotifyUnregisterExact(&list, 2, 7, event));
+    EXPECT_EQ(list.records.count, 3u);
+  }
   first.End();
   EXPECT_EQ(list.records.count, 2u);
   EXPECT_TRUE(Told(second, event, 8));

@@ -1,4 +1,6 @@
 // What a device announces to DirectDraw and Direct3D.
+#include <cstring>
+
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "tests/session/session.h"
@@ -126,6 +128,83 @@ TEST(Capabilities, TakeTheirShareOfTheMachinesMemory) {
                       {0x500, 128, 1024, 32}, {0x4FF, 256, 1024, 16}});
   expect(100, {{0x501, 64, 256, 100}});
   expect(0, {{0x501, 64, 256, 0}});
+}
+
+// Programs choose their ways by these words, and the least change sends them another one.
+TEST(Capabilities, AreTheWordsThatProgramsKnow) {
+  const Announced announced({{"DirectX.VPEEnable", 1}});
+  const CDdDriver& driver = *announced.driver;
+  DDNTCORECAPS core = driver.halInfo.ddCaps;
+  core.dwVidMemTotal = 0;  // the board's
+  const struct {
+    const char* name;
+    const void* found;
+    std::vector<uint32_t> words;  // the rest is 0
+    size_t count;
+  } blocks[] = {
+      {"newest runtimes", &driver.d3dCaps9,
+       {0, 0, 0x95427B41, 0x2062F874, 0, 0, 3, 0x219AEF1,                                                  //
+        0x102CF3, 0x7F349A7, 0xFF, 0x1FFF, 0x1FFF, 0xFF, 0xC528A, 0x1EC4D,                                 //
+        0x703073F, 0x703073F, 0x703073F, 0x3F, 0x3F, 0x1F, 2048, 2048, 2048, 255, 2048, 2,                 //
+        0, FloatWord(-8160), FloatWord(-8160), FloatWord(8160), FloatWord(8160), 0,                        //
+        0xFF, 0x100008, 0x3FEFFFF, 4, 4, 0x7F, 12, 6, 4, 0x1F, FloatWord(2048),                            //
+        0x7FFFFFFF, 0x7FFFFFFF, 8, 65535, 0xFFFE0101, 256, 0xFFFF0103, FloatWord(1), 1, 0, 0, 0, 0, 0, 1, 1},
+       sizeof(D3DCAPS9) / 4},
+      {"older runtimes", &driver.d3dDriverData.hwCaps,
+       {172, 0x1E3, 2, 0x219AEF1, 8, 0, 0, 16, 0, 0, 0,                                                        //
+        56, 0x102CF3, 0x7F349A7, 0xFF, 0x1FFF, 0x1FFF, 0xFF, 0xC528A, 0x1EC4D, 0x703073F, 0xCF, 0x3F, 0, 0,    //
+        56, 0x102CF3, 0x7F349A7, 0xFF, 0x1FFF, 0x1FFF, 0xFF, 0xC528A, 0x1EC4D, 0x703073F, 0xCF, 0x3F, 0, 0,    //
+        0x500, 0x400, 0, 0x8000},
+       sizeof(D3DNTHALDEVICEDESC_V1) / 4},
+      {"textures and vertices", &driver.d3dExtendedCaps,
+       {116, 1, 2048, 1, 2048, 0, 0, 0, 0, 255, 2048, 2,
+        FloatWord(-8160), FloatWord(-8160), FloatWord(8160), FloatWord(8160), 0,
+        0xFF, 8, 0x3FEFFFF, 4 << 16 | 4, 12, 0, 4 << 16 | 6, 0x7F},
+       sizeof(D3DHAL_D3DEXTENDEDCAPS) / 4},
+      {"DirectDraw", &core,
+       {316, 0x95427B41, 0x2062F874, 0x72390, 0x1FFD540C, 0x40, 0, 0, 0, 0, 0, 0x4800, 0x4800, 0, 0x500, 0, 0, 1,
+        0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x1000, 0, 0x8C232D8, 31, 2048000, 0, 0, 0, 0, 0, 0, 0,
+        0x80000040, 0, 0, 0, 0, 0, 0, 0, 0, 0x1000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+        0, 0, 0, 0, 1, 0, 0x800},
+       sizeof(DDNTCORECAPS) / 4},
+      {"video ports", &driver.videoPortCaps,
+       {72, 0x7F, 2048, 2048, 1023, 0, 0x2ACF, 0xF0009, 4, 2, 720, 2, 2, 0, 0, 2, 2, 2}, sizeof(DDVIDEOPORTCAPS) / 4},
+      {"the kernel", &driver.kernelCaps, {12, 0x166, 5}, 3},
+  };
+  for (const auto& block : blocks) {
+    std::vector<uint32_t> expected = block.words, found(block.count);
+    expected.resize(block.count);
+    std::memcpy(found.data(), block.found, 4 * block.count);
+    EXPECT_EQ(found, expected) << block.name;
+  }
+
+  constexpr DWORD kMipmapped = 0x401008, kFlat = 0x1000;
+  const DWORD textures[][7] = {  // flags, code, bits, masks
+      {0x40, 0, 16, 0x7C00, 0x3E0, 0x1F, 0},        {0x41, 0, 16, 0x7C00, 0x3E0, 0x1F, 0x8000},
+      {0x41, 0, 16, 0xF00, 0xF0, 0xF, 0xF000},      {0x40, 0, 16, 0xF800, 0x7E0, 0x1F, 0},
+      {0x40, 0, 32, 0xFF0000, 0xFF00, 0xFF, 0},     {0x41, 0, 32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000},
+      {0x80000, 0, 16, 0xFF, 0xFF00, 0, 0},         {0xC0000, 0, 16, 0x1F, 0x3E0, 0xFC00, 0},
+      {4, FourCC("DXT1")}, {4, FourCC("DXT2")}, {4, FourCC("DXT3")}, {4, FourCC("DXT4")}, {4, FourCC("DXT5")},
+      {0x20000, 0, 8, 0xFF},                        {0x20000, 0, 16, 0xFFFF}};
+  ASSERT_EQ(driver.textureFormatCount, std::size(textures));
+  for (uint32_t i = 0; i < std::size(textures); ++i) {
+    const DDSURFACEDESC& found = driver.textureFormats[i];
+    EXPECT_EQ(std::memcmp(&found.ddpfPixelFormat.dwFlags, textures[i], sizeof textures[i]), 0) << i;
+    EXPECT_EQ(found.ddsCaps.dwCaps, i == 6 || i == 7 ? kFlat : kMipmapped) << i;
+    EXPECT_EQ(found.dwFlags, 0x1001u);
+  }
+  std::vector<DWORD> operations;
+  for (uint32_t i = 0; i < driver.formatCount; ++i) operations.push_back(driver.formats[i].dwOperations);
+  EXPECT_EQ(operations,
+            (std::vector<DWORD>{0x8600F, 0x86C0F, 0x86C0F, 0x8600F, 0x8600F, 0xF, 7,    0xF,  0x82007, 0xF, 0xF,
+                                3,       1,       3,       3,       3,       0x6008, 0x6008, 7, 7, 7, 7, 7,
+                                0xC0,    0xC0,    0xC0,    0xC0,    0,       0, 0, 1, 0xF, 0x82C07}));
+  for (const uint32_t index : {10, 11, 12, 13}) {
+    const DXVA_ConfigPictureDecode& config = driver.pictureDecode[index];
+    EXPECT_TRUE(config.bConfigMBcontrolRasterOrder && config.bConfigResidDiffHost && config.bConfigSpatialResid8);
+    EXPECT_EQ(driver.alphaLoad[index].bConfigDataType, index & 1);
+    EXPECT_EQ(driver.alphaCombine[index].bConfigOnlyUsePicDestRectArea, index & 1);
+  }
 }
 
 }  // namespace

@@ -466,6 +466,52 @@ TEST_F(CreateSurface, MayGoBeforeItsBitmap) {
   }
 }
 
+// Its memory and registers are somebody else's then.
+TEST_F(CreateSurface, IsLeftToTheRuntimeWhileTheDisplayRests) {
+  Start();
+  ApplicationSurfaces application, other;
+  for (ApplicationSurfaces* each : {&application, &other}) each->Add(64, 48, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
+  ASSERT_EQ(Create(application), DD_OK);
+  ASSERT_TRUE(session->heads[0]->AssertMode(false));
+  DD_SURFACE_LOCAL* const surface = application.list[0];
+  const auto expectLeft = [&](const char* name, auto* callback, auto data) {
+    constexpr HRESULT kUnanswered = 77;
+    data.lpDD = &directDraw;
+    data.ddRVal = kUnanswered;
+    EXPECT_EQ(callback(&data), DDHAL_DRIVER_NOTHANDLED) << name;
+    EXPECT_EQ(data.ddRVal, kUnanswered) << name;
+  };
+  const auto ofSurface = [&](auto data) {
+    data.lpDDSurface = surface;
+    return data;
+  };
+  DDSURFACEDESC description = Describe(64, 48, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
+  expectLeft("CanCreateSurface", DdCanCreateSurface, DD_CANCREATESURFACEDATA{nullptr, &description, TRUE, 0, nullptr});
+  expectLeft("CreateSurface", DdCreateSurface,
+             DD_CREATESURFACEDATA{nullptr, &description, other.list.data(), 1, 0, nullptr});
+  expectLeft("DestroySurface", DdDestroySurface, ofSurface(DD_DESTROYSURFACEDATA{}));
+  expectLeft("Lock", DdLock, ofSurface(DD_LOCKDATA{}));
+  expectLeft("Unlock", DdUnlock, ofSurface(DD_UNLOCKDATA{}));
+  expectLeft("SetColorKey", DdSetColorKey, ofSurface(DD_SETCOLORKEYDATA{}));
+  expectLeft("GetBltStatus", DdGetBltStatus, ofSurface(DD_GETBLTSTATUSDATA{}));
+  expectLeft("GetFlipStatus", DdGetFlipStatus, ofSurface(DD_GETFLIPSTATUSDATA{}));
+  expectLeft("GetAvailDriverMemory", DdGetAvailDriverMemory, DD_GETAVAILDRIVERMEMORYDATA{});
+  expectLeft("GetScanLine", DdGetScanLine, DD_GETSCANLINEDATA{});
+  expectLeft("WaitForVerticalBlank", DdWaitForVerticalBlank, DD_WAITFORVERTICALBLANKDATA{});
+  DD_BLTDATA fill = {};
+  fill.lpDDDestSurface = surface;
+  fill.rDest = {0, 0, 10, 10};
+  fill.dwFlags = DDBLT_COLORFILL;
+  expectLeft("Blt", DdBlt, fill);
+  DD_FLIPDATA flip = {};
+  flip.lpSurfCurr = flip.lpSurfTarg = surface;
+  expectLeft("Flip", DdFlip, flip);
+  EXPECT_EQ(DrvDeriveSurface(&directDraw, surface), nullptr);
+  EXPECT_NE(DdSurfaceOf(surface), nullptr);
+  ASSERT_TRUE(session->heads[0]->AssertMode(true));
+  Destroy(application);
+}
+
 // ---- Planes and textures --------------------------------------------------------------------------------------------
 
 // The processor finds the colours right behind the last row, wherever the board has them.

@@ -2,9 +2,11 @@
 
 #include <atomic>
 #include <cstring>
+#include <map>
 #include <thread>
 
 #include "driver/core/device_lock.h"
+#include "driver/core/shared_blocks.h"
 #include "driver/ddvideo/driver_info.h"
 #include "tests/session/session.h"
 
@@ -102,8 +104,16 @@ TEST(Entry, LargeDesktopsSwitchTheSlots) {
   ASSERT_TRUE(session.EnableHead(0, host::Mode(4064, 4064, 8)));
   EXPECT_EQ(std::memcmp(&before, &DdiSlotTable, sizeof before), 0);
   ASSERT_TRUE(session.EnableHead(1, host::Mode(4096, 768, 8)));
-  EXPECT_EQ(DdiSlotTable.BitBlt, &OversizeBitBlt);
-  EXPECT_EQ(DdiSlotTable.StretchBlt, &DrvStretchBlt);
+  DdiSlots large = before;
+  large.BitBlt = OversizeBitBlt;
+  large.CopyBits = OversizeCopyBits;
+  large.TextOut = OversizeTextOut;
+  large.StrokePath = OversizeStrokePath;
+  large.LineTo = OversizeLineTo;
+  large.TransparentBlt = OversizeTransparentBlt;
+  large.AlphaBlend = OversizeAlphaBlend;
+  large.GradientFill = OversizeGradientFill;
+  EXPECT_EQ(std::memcmp(&large, &DdiSlotTable, sizeof large), 0);
 
   session.Unload();
   ASSERT_TRUE(session.Load());
@@ -144,6 +154,44 @@ TEST(Entry, NotesWhereTheDeviceStands) {
   host::machine.accelerationLevel.reset();
   DrvCompletePDEV(session.heads[0]->Pdev(), session.heads[0]->Handle());
   EXPECT_EQ(session.Pdev()->accelerationLevel, 0u);
+}
+
+// The miniport would go on serving them for nobody. A second call for the same state tells it nothing.
+TEST(Entry, WantsInterruptsWhileADisplayIsOn) {
+  Session session;
+  session.miniport.SetOption("System.VSyncInt", 1);
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> sources;
+  session.miniport.AlterReply(kRequestInterruptSource, [&](host::Reply& reply) {
+    const auto& request = *static_cast<const InterruptSourceRequest*>(reply.input);
+    sources[{request.source, request.which}] = request.enable;
+  });
+  ASSERT_TRUE(session.Load());
+  for (const uint32_t head : {0, 1}) {
+    ASSERT_TRUE(session.EnableHead(head) && session.heads[head]->EnableSurface());
+    EXPECT_EQ(session.miniport.Requests(kRequestAnnounce), 1u);
+    EXPECT_EQ(session.miniport.Requests(kRequestStartNotice), 1u);
+  }
+  const auto wanted = [&] {
+    std::string list;
+    for (const auto& [source, isOn] : sources)
+      if (isOn) list += std::to_string(source.first) + " of " + std::to_string(source.second) + "; ";
+    return list;
+  };
+  const std::string both = wanted();
+  for (const uint32_t head : {0, 1}) {
+    const uint32_t code = HeadIndexToCode(head);
+    EXPECT_TRUE((sources[{kInterruptHead, code}])) << head;
+    for (const bool isOn : {false, true}) {
+      ASSERT_TRUE(session.heads[head]->AssertMode(isOn));
+      EXPECT_EQ((sources[{kInterruptHead, code}]) != 0, isOn) << head;
+      const uint32_t requests = session.miniport.Requests();
+      ASSERT_TRUE(session.heads[head]->AssertMode(isOn));
+      EXPECT_EQ(session.miniport.Requests(), requests) << head;
+    }
+    EXPECT_EQ(wanted(), both);
+  }
+  session.Unload();
+  EXPECT_EQ(wanted(), "");
 }
 
 TEST(Entry, WaitsForTheBoard) {

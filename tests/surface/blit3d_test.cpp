@@ -6,6 +6,7 @@
 #include <random>
 
 #include "driver/chip/write_list.h"
+#include "driver/surface/dma_transfer.h"
 #include "tests/random.h"
 #include "tests/session/surfaces.h"
 
@@ -214,12 +215,12 @@ TEST_P(Blits3d, DontReadWhatTheyDraw) {
 
 // Whoever carries out the recorded registers gets the same picture.
 TEST_P(Blits3d, CanBeRecorded) {
-  Picture target(board, Format::A8R8G8B8, 90, 80), source(board, Format::A8R8G8B8, 64, 64);
+  Picture target(board, Format::A8R8G8B8, 90, 80), source(board, Format::A8R8G8B8, 64, 50);
   source.Fill(20);
   target.Fill(21);
   RegWriteListSet lists;
   RegListSetInit(&lists);
-  Blt3dDesc blit = BlitOf({0, 0, 64, 64}, {5, 5, 85, 75});
+  Blt3dDesc blit = BlitOf({0, 0, 64, 50}, {5, 9, 85, 75});
   blit.flags = Blt3dDesc::RecordList;
   blit.lists = &lists;
   blit.listParameter = 77;
@@ -244,6 +245,77 @@ TEST_P(Blits3d, CanBeRecorded) {
   lists.used = 5;
   EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
   RegListReleaseAll(&lists, board.pdev);
+}
+
+// Small levels of a texture share a piece of memory.
+TEST_P(Blits3d, KeepToTheLevelsOfTextures) {
+  constexpr LONG kLevels = 7;
+  for (const uint32_t column : {kColumnTexture, kColumnTiledTexture})
+    for (const SIZEL size : {SIZEL{64, 16}, SIZEL{16, 64}}) {
+      CSurfaceRequest request = board.Request(Format::A8R8G8B8, size.cx, size.cy, kSurfaceLocal | kSurfaceMipmapped);
+      request.column = column;
+      request.levels = kLevels;
+      const std::unique_ptr<CMipCubeTexture> texture(SurfaceCreateTexture(board.pdev, &request));
+      ASSERT_TRUE(texture);
+      Picture source(board, Format::A8R8G8B8, 80, 80), target(board, Format::A8R8G8B8, 128, 128);
+      source.Fill(1);
+      target.Fill(2);
+      std::vector<uint32_t> expected[kLevels];
+      for (const char* way : {"fill", "copy", "blit", "stretch"}) {
+        SCOPED_TRACE(testing::Message() << "column " << column << ", width " << size.cx << ", " << way);
+        for (LONG level = 0; level < kLevels; ++level) {
+          CSurface* surface = GetChainSurface(texture.get(), level, 0);
+          const LONG width = surface->width, height = surface->height, x = level, y = 2 * level + 1;
+          const RECTL all = {0, 0, width, height}, from = RectMoved(all, x, y);
+          if (*way == 'f') {
+            SurfaceFillRequest fill;
+            fill.rectangle = all;
+            fill.value = 0x1234 + level;
+            ASSERT_TRUE(SurfaceFill(surface, &fill));
+            expected[level].assign(width * height, fill.value);
+            continue;
+          }
+          const bool isStretched = *way == 's';
+          const Blt3dDesc blit = BlitOf(isStretched ? RECTL{0, 0, 48, 48} : from, all);
+          SurfaceCopyRequest copy;
+          copy.source = from;
+          copy.destination = all;
+          ASSERT_TRUE(*way == 'c' ? SurfaceCopy(surface, source.surface.get(), &copy)
+                                  : SurfaceBlt3d(surface, source.surface.get(), &blit));
+          for (LONG i = 0; i < width * height; ++i) {
+            const auto stretched = [](LONG at, LONG side) { return (2 * at + 1) * 24 / side; };
+            const LONG column = i % width, row = i / width;
+            expected[level][i] = isStretched ? source.At(stretched(column, width), stretched(row, height))
+                                             : source.At(x + column, y + row);
+          }
+        }
+        for (LONG level = 0; level < kLevels; ++level) {
+          const CSurface& surface = *GetChainSurface(texture.get(), level, 0);
+          EXPECT_EQ(board.session.board.ReadPixels(SurfaceSession::Words(surface), surface.tail.x, surface.tail.y,
+                                                   surface.width, surface.height),
+                    expected[level])
+              << level;
+        }
+      }
+      // And from them.
+      for (LONG level = 0; level < kLevels; ++level) {
+        SCOPED_TRACE(testing::Message() << "column " << column << ", from level " << level);
+        CSurface* surface = GetChainSurface(texture.get(), level, 0);
+        const LONG width = surface->width, height = surface->height;
+        SurfaceCopyRequest copy;
+        copy.source = {0, 0, width, height};
+        copy.destination = RectMoved(copy.source, 128 - width, 128 - height);
+        const Blt3dDesc blit = BlitOf(copy.source, {1, 0, 1 + width, 2 * height});
+        ASSERT_TRUE(SurfaceCopy(target.surface.get(), surface, &copy));
+        ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), surface, &blit));
+        for (LONG i = 0; i < width * height; ++i) {
+          const LONG x = i % width, y = i / width;
+          target.At(128 - width + x, 128 - height + y) = expected[level][i];
+          target.At(1 + x, 2 * y) = target.At(1 + x, 2 * y + 1) = expected[level][i];
+        }
+        ASSERT_TRUE(target.Shows());
+      }
+    }
 }
 
 // Filtered, a texture that is too large looks as a small one with the same texels.

@@ -55,12 +55,14 @@ TEST(TextureSet, WithoutASourceThereIsNone) {
   EXPECT_TRUE(set.dirty);
 }
 
-// Where the middle of each pixel lies in a texture of 64 x 32 texels, drawn 1:1.
+// Where the middle of each pixel lies in a part of 64 x 32 texels, drawn 1:1.
 TEST(TextureSet, PixelsFindTheirTexelsHoweverTheBlitIsTurned) {
-  Source image(64, 32);
-  const BlitSource all = image.All();
+  constexpr LONG kLeft = 7, kTop = 3;
+  Source image(80, 40);
+  BlitSource part = image.All();
+  part.area = {kLeft, kTop, kLeft + 64, kTop + 32};
   CBlitTexSet set;
-  ASSERT_TRUE(BlitTexSetSources(&set, &all));
+  ASSERT_TRUE(BlitTexSetSources(&set, &part));
   ASSERT_TRUE(TexUnitSetValidate(&set));
   for (uint32_t rotation = 0; rotation < 4; ++rotation) {
     for (uint32_t flips = 0; flips < 4; ++flips) {
@@ -77,8 +79,8 @@ TEST(TextureSet, PixelsFindTheirTexelsHoweverTheBlitIsTurned) {
         for (int32_t x = drawn.left; x < drawn.right; ++x) {
           const float across = static_cast<float>(x - drawn.left) / static_cast<float>(drawn.right - drawn.left);
           const float down = static_cast<float>(y - drawn.top) / static_cast<float>(drawn.bottom - drawn.top);
-          const float u = 64 * (c0.u + across * (c1.u - c0.u) + down * (c2.u - c0.u));
-          const float v = 32 * (c0.v + across * (c1.v - c0.v) + down * (c2.v - c0.v));
+          const float u = 80 * (c0.u + across * (c1.u - c0.u) + down * (c2.u - c0.u)) - kLeft;
+          const float v = 40 * (c0.v + across * (c1.v - c0.v) + down * (c2.v - c0.v)) - kTop;
           // The source turned clockwise, then back from the target.
           const int32_t tx = x - 10, ty = y - 20;
           int32_t sx = rotation == 0 ? tx : rotation == 1 ? ty : rotation == 2 ? 63 - tx : 63 - ty;
