@@ -178,6 +178,19 @@ TEST(Capabilities, AreTheWordsThatProgramsKnow) {
     EXPECT_EQ(found, expected) << block.name;
   }
 
+  // Each block of callbacks begins with its size.
+  const std::pair<const void*, uint32_t> callbacks[] = {
+      {&driver.callbacks, sizeof driver.callbacks},         {&driver.surfaceCallbacks, sizeof driver.surfaceCallbacks},
+      {&driver.d3dCallbacks, sizeof driver.d3dCallbacks},   {&driver.d3dCallbacks2, sizeof driver.d3dCallbacks2},
+      {&driver.d3dCallbacks3, sizeof driver.d3dCallbacks3}, {&driver.paletteCallbacks, sizeof driver.paletteCallbacks},
+      {&driver.miscellaneous2Callbacks, sizeof driver.miscellaneous2Callbacks},
+      {&driver.d3dBufferCallbacks, sizeof driver.d3dBufferCallbacks},
+      {&driver.motionCompCallbacks, sizeof driver.motionCompCallbacks},
+      {&driver.videoPortCallbacks, sizeof driver.videoPortCallbacks},
+      {&driver.kernelCallbacks, sizeof driver.kernelCallbacks}};
+  for (const auto& [block, bytes] : callbacks)
+    EXPECT_EQ(*static_cast<const uint32_t*>(block), bytes);
+
   constexpr DWORD kMipmapped = 0x401008, kFlat = 0x1000;
   const DWORD textures[][7] = {  // flags, code, bits, masks
       {0x40, 0, 16, 0x7C00, 0x3E0, 0x1F, 0},        {0x41, 0, 16, 0x7C00, 0x3E0, 0x1F, 0x8000},

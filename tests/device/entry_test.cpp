@@ -194,6 +194,29 @@ TEST(Entry, WantsInterruptsWhileADisplayIsOn) {
   EXPECT_EQ(wanted(), "");
 }
 
+// A refused reset is owed until the next call, or until the head is another device's.
+TEST(Entry, ResetsTheHeadAtTheSecondTry) {
+  Session session;
+  ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface());
+  host::Display& display = *session.heads[0];
+  const auto resets = [&] { return session.miniport.Requests(IOCTL_VIDEO_RESET_DEVICE); };
+  for (const bool hasSuccessor : {false, true}) {
+    session.miniport.RefuseRequest(1, IOCTL_VIDEO_RESET_DEVICE);
+    EXPECT_FALSE(display.AssertMode(false));
+    host::Display next(*session.driver, static_cast<DEVICE_OBJECT*>(session.miniport.Device()));
+    if (hasSuccessor) {
+      ASSERT_TRUE(next.EnablePdev(host::Mode(800, 600, 32)) && next.EnableSurface());
+    }
+    const uint32_t before = resets();
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(display.AssertMode(false));
+    EXPECT_EQ(resets(), before + !hasSuccessor);
+    EXPECT_EQ(session.board.Look(0).width, hasSuccessor ? 800u : 0u);
+    next.Disable();
+    ASSERT_TRUE(display.AssertMode(true));
+    EXPECT_EQ(session.board.Look(0).width, 1024u);
+  }
+}
+
 TEST(Entry, WaitsForTheBoard) {
   Session session;
   ASSERT_TRUE(session.Load());

@@ -297,6 +297,19 @@ TEST_P(Blits3d, KeepToTheLevelsOfTextures) {
               << level;
         }
       }
+      // Also within one.
+      for (LONG level = 0; level < kLevels; ++level) {
+        CSurface* surface = GetChainSurface(texture.get(), level, 0);
+        const LONG width = surface->width, height = surface->height;
+        if (width < 2) continue;
+        SurfaceCopyRequest copy;
+        copy.source = {0, 0, width - 1, height};
+        copy.destination = {1, 0, width, height};
+        ASSERT_TRUE(SurfaceCopy(surface, surface, &copy));
+        for (LONG y = 0; y < height; ++y)
+          std::copy_backward(&expected[level][y * width], &expected[level][(y + 1) * width - 1],
+                             &expected[level][(y + 1) * width - 1] + 1);
+      }
       // And from them.
       for (LONG level = 0; level < kLevels; ++level) {
         SCOPED_TRACE(testing::Message() << "column " << column << ", from level " << level);
