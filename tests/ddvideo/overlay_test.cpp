@@ -271,6 +271,31 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
   }
 }
 
+// Whatever lay in their memory before.
+TEST_F(Overlays, BeginBlack) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_EQ(screen->Fill({0, 0, kWidth, kHeight}, 0xC0FFEE), DD_OK);
+  const RECTL place = {10, 20, 130, 95};
+  for (const DDPIXELFORMAT& format : kFormats) {
+    for (const bool isNew : {false, true}) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(format));
+      if (isNew) {
+        film.reset();
+        film = directDraw->Create(
+            {.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = DDSCAPS_OVERLAY});
+        ASSERT_TRUE(film);
+      }
+      ASSERT_EQ(Show({.to = place}), DD_OK);
+      const std::vector<uint32_t> shown = Look();
+      uint32_t lit = 0;
+      for (LONG y = place.top; y < place.bottom; ++y)
+        for (LONG x = place.left; x < place.right; ++x) lit += (shown[y * kWidth + x] & 0xF8F8F8) != 0;
+      EXPECT_EQ(lit == 0, isNew) << &format - kFormats << ", " << lit;
+      film.reset();
+    }
+  }
+}
+
 // The outputs were set anew while there was no memory for the film's overlay. Its player goes on, and it is shown
 // again.
 TEST_F(Overlays, ComeBackWhenThereIsMemory) {

@@ -115,7 +115,7 @@ void ExpectModeSetup(Writes& writes, uint32_t serial, uint32_t mode) {
   writes(0x2121C0C0, 0x307, mode)(0x21AFC0C0, 4, 0x407, serial | 1)(0x2121C0AF, serial, mode);
 }
 
-constexpr uint32_t kChipWords[] = {0x0001, 0x0401, 0x2001};
+constexpr uint32_t kChipWords[] = {0x0001, 0x0040, 0x0401, 0x2001};
 
 TEST(EngineState, AResetSendsEveryRegister) {
   for (uint32_t chipWord : kChipWords) {

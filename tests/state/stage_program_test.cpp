@@ -1,5 +1,7 @@
 #include "driver/state/stage_program.h"
 
+#include <algorithm>
+
 #include "tests/state/combiner.h"
 
 namespace {
@@ -51,6 +53,23 @@ TEST(StageProgram, ScalesReachBeyondOne) {
     EXPECT_EQ(program.stages[0].constants[0].greenBlue, c.constant << 16 | c.constant);
     EXPECT_EQ(program.stageCount, 1u);
   }
+}
+
+// Of the first texel, and of the second, which stands for numbers from -1 to 1.
+TEST(StageProgram, SumsAndProductsOfTexels) {
+  for (const float scale : {0.5f, -0.25f})
+    for (uint32_t mode = 256; mode <= 260; ++mode) {
+      SCOPED_TRACE(testing::Message() << mode << ", " << scale);
+      CScaledStageProgram program;
+      ScaledStageProgramSetup(&program, mode, scale);
+      const Colour found = RunProgram(&program, {kFirst, kThird, kSecond, kThird});
+      for (uint32_t i = 0; i < 3; ++i) {
+        const double a = kFirst[i] / 1023, b = 2 * kSecond[i] / 1023 - 1;
+        const double results[] = {(a * scale + b + 1) / 2, (a * scale + 1) / 2, b * scale, (b * scale + 1) / 2,
+                                  (b + scale + 1) / 2};
+        EXPECT_NEAR(found[i], 1023 * std::clamp(results[mode - 256], 0.0, 1.0), 4) << i;
+      }
+    }
 }
 
 // The engine keeps the stages of the program before.

@@ -415,7 +415,7 @@ TEST_P(Blits3d, ConvertVideo) {
   for (const auto& [format, name] : kFormats) {
     Video video(board, format);
     const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
-    Picture target(board, Format::A8R8G8B8, Video::kWidth, Video::kHeight * 3);
+    Picture target(board, Format::A8R8G8B8, Video::kWidth, Video::kHeight * 3 + 20);
     Blt3dDesc blit = BlitOf(all, all);
     ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
     std::vector<uint32_t> found = board.Pixels(*target.surface);
@@ -423,13 +423,22 @@ TEST_P(Blits3d, ConvertVideo) {
       for (int32_t x = 0; x < Video::kWidth; ++x)
         ASSERT_NO_FATAL_FAILURE(ExpectColour(found[y * Video::kWidth + x], Video::At(x, y), name));
 
-    // Stretched and filtered, nothing of another plane comes in.
-    blit.destination.bottom = blit.drawn.bottom = 3 * Video::kHeight;
+    // Stretched and filtered, nothing of another plane comes in. Upside down it is the same picture.
+    constexpr int32_t kTop = 7, kRows = 3 * Video::kHeight;
+    blit.destination = blit.drawn = {0, kTop, Video::kWidth, kTop + kRows};
     blit.filterMode = 1;
     ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
     found = board.Pixels(*target.surface);
-    for (uint32_t row : {0, 3 * Video::kHeight - 1})
-      ASSERT_NO_FATAL_FAILURE(ExpectColour(found[row * Video::kWidth], Video::At(0, row / 3), name));
+    for (uint32_t row : {0, kRows - 1})
+      ASSERT_NO_FATAL_FAILURE(ExpectColour(found[(kTop + row) * Video::kWidth], Video::At(0, row / 3), name));
+    blit.flips = 2;
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+    const std::vector<uint32_t> flipped = board.Pixels(*target.surface);
+    for (int32_t row = 0; row < kRows; ++row)
+      for (const uint32_t shift : {0, 8, 16})
+        ASSERT_NEAR(flipped[(kTop + row) * Video::kWidth + 50] >> shift & 0xFF,
+                    found[(kTop + kRows - 1 - row) * Video::kWidth + 50] >> shift & 0xFF, 4)
+            << name << ", row " << row;
   }
 }
 

@@ -62,7 +62,12 @@ TEST(ConvertedFormats, Widen) {
                            {Format::X1R5G5B5, 0x7FFF, 0xFFFFFFFF}, {Format::A1R5G5B5, 0x8000, 0xFF000000},
                            {Format::A8, 0x7B, 0x7B000000}, {Format::L8, 0x7B, 0xFF7B7B7B},
                            {Format::A8L8, 0x407B, 0x407B7B7B}, {Format::V8U8, 0x7F80, 0x7F7F7F80},
-                           {Format::A8R8G8B8, 0x12345678, 0x12345678}}) {
+                           {Format::A8R8G8B8, 0x12345678, 0x12345678}, {Format::L6V5U5, 0x560F, 0x7F2A807F},
+                           {Format::X8L8V8U8, 0x338001, 0x7F198001}, {Format::Q8W8V8U8, 0x12345678, 0x12345678},
+                           {Format::V16U16, 0x80007FFF, 0x7F7F807F}, {Format::A2W10V10U10, 0xC00801FF, 0x7F00807F},
+                           {Format::A2B10G10R10, 0xE00003FF, 0xFFFF007F}, {Format::X4R4G4B4, 0x0F03, 0xFFFF0033},
+                           {Format::X8R8G8B8, 0x345678, 0xFF345678},
+                           {Format::YUY2, 0x8010, 0xFF000000}, {Format::UYVY, 0xEB80, 0xFFFEFEFE}}) {
     auto surface = board.Create(test.format, 40, 30), companion = board.Create(Format::A8R8G8B8, 40, 30);
     ASSERT_TRUE(surface && companion) << test.format;
     board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, 40, std::vector<uint32_t>(1200, test.pixel));
@@ -102,50 +107,61 @@ uint32_t TexelIn(const Direction& d, uint32_t edge) {
 }
 
 TEST(CubeBorders, AreTheNeighboursTexelsThatTouchThem) {
-  for (uint32_t chipWord : {0x0001, 0x0401}) {
-    SurfaceSession board(host::PlainProfile(1, chipWord));
-    CSurfaceRequest request = board.Request(Format::A8R8G8B8, 75, 75, kSurfaceLocal | kSurfaceCube);
+  struct Cube { uint32_t chipWord, size, levels; };
+  for (const Cube& cube : {Cube{0x0001, 75, 1}, {0x0401, 18, 3}}) {
+    SurfaceSession board(host::PlainProfile(1, cube.chipWord));
+    CSurfaceRequest request = board.Request(Format::A8R8G8B8, cube.size, cube.size, kSurfaceLocal | kSurfaceCube);
     request.column = kColumnTexture;
+    request.levels = cube.levels;
     const std::unique_ptr<CMipCubeTexture> texture(SurfaceCreateTexture(board.pdev, &request));
     ASSERT_TRUE(texture);
     CSurface* top = CubeCompanionCreate(texture.get());
     ASSERT_TRUE(top);
-    EXPECT_EQ(top->width, 75);
+    EXPECT_EQ(top->width, cube.size);
     CMipCubeTexture* companion = top->container;
-    const uint32_t edge = top->width, side = edge + 2;
-    for (uint32_t face = 0; face < 6; ++face) {
-      CSurface* surface = GetChainSurface(companion, 0, face);
-      EXPECT_TRUE(GetChainSurface(texture.get(), 0, face)->borderedPair.set && surface->borderedPair.set);
-      std::vector<uint32_t> pixels;
-      for (uint32_t i = 0; i < side * side; ++i) pixels.push_back(face << 16 | i / side << 8 | i % side);
-      board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, side, pixels);
-    }
+    const auto texel = [](uint32_t level, uint32_t face, uint32_t row, uint32_t column) {
+      return level << 24 | face << 16 | row << 8 | column;
+    };
+    for (uint32_t level = 0; level < cube.levels; ++level)
+      for (uint32_t face = 0; face < 6; ++face) {
+        CSurface* surface = GetChainSurface(companion, level, face);
+        EXPECT_TRUE(GetChainSurface(texture.get(), level, face)->borderedPair.set && surface->borderedPair.set);
+        const uint32_t side = surface->width + 2;
+        std::vector<uint32_t> pixels;
+        for (uint32_t i = 0; i < side * side; ++i) pixels.push_back(texel(level, face, i / side, i % side));
+        const MipTail& at = surface->tail;
+        board.session.board.WritePixels(SurfaceSession::Words(*surface), at.x, at.y, side, pixels);
+      }
     ASSERT_TRUE(CubeBordersUpdate(companion));
-    for (uint32_t face = 0; face < 6; ++face) {
-      const std::vector<uint32_t> found = board.Pixels(*GetChainSurface(companion, 0, face), side, side);
-      for (uint32_t i = 0; i < edge; ++i) {
-        const double along = (2 * i + 1.0) / edge - 1, behind = 1 + 0.1 / edge;
-        EXPECT_EQ(found[i * side + edge], TexelIn(Through(face, behind, along), edge)) << face << ", right of " << i;
-        EXPECT_EQ(found[i * side + edge + 1], TexelIn(Through(face, -behind, along), edge))
-            << face << ", left of " << i;
-        EXPECT_EQ(found[edge * side + i], TexelIn(Through(face, along, behind), edge)) << face << ", below " << i;
-        EXPECT_EQ(found[(edge + 1) * side + i], TexelIn(Through(face, along, -behind), edge))
-            << face << ", above " << i;
-        for (uint32_t k = 0; k < edge; ++k) ASSERT_EQ(found[i * side + k], face << 16 | i << 8 | k);
-      }
-      // Corners are means of three faces.
-      for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 1}}) {
-        const double u = x ? 1 : -1, v = y ? 1 : -1, in = 1 - 1.0 / edge;
-        const Direction corner = Through(face, u, v);
-        uint32_t sum = 0;
-        for (uint32_t axis = 0; axis < 3; ++axis) {
-          Direction d = corner;
-          for (uint32_t i = 0; i < 3; ++i) d[i] *= i == axis ? 1 : in;
-          sum += TexelIn(d, edge) >> 8 & 0xFF;
+    for (uint32_t level = 0; level < cube.levels; ++level)
+      for (uint32_t face = 0; face < 6; ++face) {
+        SCOPED_TRACE(testing::Message() << cube.size << ", level " << level << ", face " << face);
+        const CSurface& surface = *GetChainSurface(companion, level, face);
+        const uint32_t edge = surface.width, side = edge + 2;
+        const std::vector<uint32_t> found = board.session.board.ReadPixels(
+            SurfaceSession::Words(surface), surface.tail.x, surface.tail.y, side, side);
+        const auto touching = [&](double u, double v) { return level << 24 | TexelIn(Through(face, u, v), edge); };
+        for (uint32_t i = 0; i < edge; ++i) {
+          const double along = (2 * i + 1.0) / edge - 1, behind = 1 + 0.1 / edge;
+          EXPECT_EQ(found[i * side + edge], touching(behind, along)) << "right of " << i;
+          EXPECT_EQ(found[i * side + edge + 1], touching(-behind, along)) << "left of " << i;
+          EXPECT_EQ(found[edge * side + i], touching(along, behind)) << "below " << i;
+          EXPECT_EQ(found[(edge + 1) * side + i], touching(along, -behind)) << "above " << i;
+          for (uint32_t k = 0; k < edge; ++k) ASSERT_EQ(found[i * side + k], texel(level, face, i, k));
         }
-        EXPECT_NEAR(found[(y ? edge : edge + 1) * side + (x ? edge : edge + 1)] >> 8 & 0xFF, sum / 3.0, 2) << face;
+        // Corners are means of three faces.
+        for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 1}}) {
+          const double u = x ? 1 : -1, v = y ? 1 : -1, in = 1 - 1.0 / edge;
+          const Direction corner = Through(face, u, v);
+          uint32_t sum = 0;
+          for (uint32_t axis = 0; axis < 3; ++axis) {
+            Direction d = corner;
+            for (uint32_t i = 0; i < 3; ++i) d[i] *= i == axis ? 1 : in;
+            sum += TexelIn(d, edge) >> 8 & 0xFF;
+          }
+          EXPECT_NEAR(found[(y ? edge : edge + 1) * side + (x ? edge : edge + 1)] >> 8 & 0xFF, sum / 3.0, 2);
+        }
       }
-    }
   }
 }
 

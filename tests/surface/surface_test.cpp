@@ -144,6 +144,8 @@ TEST_F(Surfaces, HaveSizesThatLayoutsCanHold) {
       {3, 3, kSurfaceLocal | kSurfaceBordered, 1, 1},
       {2, 34, kSurfaceLocal | kSurfaceBordered, 0, 0},
       {34, 1, kSurfaceSystem | kSurfaceBordered, 0, 0},
+      {2, 34, kSurfaceSystem | kSurfaceBordered, 0, 0},
+      {3, 4, kSurfaceSystem | kSurfaceBordered, 1, 2},
       {16383, 1, kSurfaceLocal | kSurfaceNoCompanion, 16383, 1},
       {16416, 16, kSurfaceLocal, 0, 0},
       {16, 16384, kSurfaceLocal, 0, 0},

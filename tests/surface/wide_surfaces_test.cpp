@@ -86,6 +86,33 @@ TEST_P(WideSurfaces, AreFilledAcrossAllTiles) {
   }
 }
 
+TEST_P(WideSurfaces, MayBeHighInstead) {
+  constexpr LONG kColumns = 90, kAll = 4300;
+  auto surface = board.Create(Format::L8, kColumns, kAll), other = board.Create(Format::L8, kColumns, kAll);
+  ASSERT_TRUE(surface && other);
+  std::vector<uint32_t> pixels(kColumns * kAll);
+  for (uint32_t i = 0; i < pixels.size(); ++i) pixels[i] = i * 2654435761u >> 24;
+  for (CSurface* each : {surface.get(), other.get()})
+    board.session.board.WritePixels(SurfaceSession::Words(*each), 0, 0, kColumns, pixels);
+  std::vector<uint32_t> expected = pixels;
+  struct Move { POINTL from, to; };
+  for (const auto& [from, to] : {Move{{3, 4150}, {20, 5}}, {{20, 5}, {3, 4150}}, {{0, 2000}, {9, 2090}}}) {
+    SurfaceCopyRequest copy;
+    copy.source = RectAt(from.x, from.y, 60, 140);
+    copy.destination = RectAt(to.x, to.y, 60, 140);
+    ASSERT_TRUE(SurfaceCopy(other.get(), surface.get(), &copy));
+    for (LONG y = 0; y < 140; ++y)
+      std::copy_n(&pixels[(from.y + y) * kColumns + from.x], 60, &expected[(to.y + y) * kColumns + to.x]);
+  }
+  SurfaceFillRequest fill;
+  fill.rectangle = {7, 4030, 80, 4120};
+  fill.value = 0x5A;
+  ASSERT_TRUE(SurfaceFill(other.get(), &fill));
+  for (LONG y = 4030; y < 4120; ++y) std::fill(&expected[y * kColumns + 7], &expected[y * kColumns + 80], 0x5A);
+  EXPECT_TRUE(board.Pixels(*other) == expected);
+  EXPECT_TRUE(board.Pixels(*surface) == pixels);
+}
+
 // Wherever a copy stops for want of memory, the surface can be used as before.
 TEST_P(WideSurfaces, SurviveCopiesThatFail) {
   auto surface = board.Create(Format::L8, kWidth, kHeight);
