@@ -264,7 +264,7 @@ TEST(EngineState, NothingIsLostToOthers) {
     CPdev* pdev = surfaces.pdev;
     CEngineStateOwner* owner = pdev->engineState;
     auto from = surfaces.Create(Format::A8R8G8B8, 64, 64), to = surfaces.Create(Format::A8R8G8B8, 64, 64);
-    ASSERT_TRUE(from && to);
+    ASSERT_TRUE(from && to && EngineStateReset(owner));
     const RECTL all = {0, 0, 64, 64};
     constexpr auto kDelete = [](CHw3dShadow* shadow) { Hw3dShadowDelete(shadow); };
     std::unique_ptr<CHw3dShadow, decltype(kDelete)> shadows[2];
@@ -314,17 +314,28 @@ TEST(EngineState, NothingIsLostToOthers) {
           SurfaceUnlock(to.get());
           break;
         case 6:
-          shadow.depth.range[0] = step;
-          shadow.dirty[0].groups[0] |= kGroupDepthRange;
+          shadow.depth.range[0] = shadow.fog.nearCut = step;
+          shadow.depth.test = shadow.depth.writes = shadow.fog.control = step % 2;
+          shadow.vertices.strides[step % 4] = shadow.vertices.firstVertex = step;
+          shadow.dirty[0].groups[0] |=
+              kGroupDepthRange | kGroupDepthTest | kGroupFog | kGroupStrides | kGroupVertexRange;
           break;
         case 7:
-          shadow.pixels.alphaTest = step;
-          shadow.dirty[0].groups[0] |= kGroupBlend;
+          shadow.pixels.alphaTest = shadow.pixels.clipTopLeft = step;
+          shadow.target.writeMask = shadow.target.colour = shadow.target.addresses[step % 4] = 1024 * step;
+          shadow.textures.samplers[step % 5].constant0A = step;
+          shadow.dirty[0].groups[0] |= kGroupBlend | kGroupClip | kGroupWriteMask | kGroupColours | kGroupTarget |
+                                       kGroupDepthSurface | kGroupPatternSurface;
+          shadow.dirty[0].groups[2] |= kAllSamplers;
           break;
         case 8:
           shadow.textures.stageCount = 1 + random() % 2;
           shadow.textures.stages[0].address = 1024 * step;
-          shadow.textures.stages[0].SetFilter(random() % 8);  // some need passes of their own
+          // Some formats and filters need passes of their own.
+          shadow.textures.stages[0].control = random() % 16 << 19 | random() % 8 << 16 | 0xF;
+          shadow.target.control = random() % 2 ? 0x36000C : 0x360005;
+          shadow.pixels.fragmentMode = random() % 2;
+          shadow.dirty[0].groups[0] |= kGroupControl | kGroupClip;
           shadow.dirty[0].groups[1] |= kAllStages;
           break;
         default:
@@ -345,6 +356,7 @@ TEST(EngineState, NothingIsLostToOthers) {
     }
 
     // Games copy between their drawings.
+    shadows[0].reset(new CHw3dShadow(owner));
     EngineStateEmit(owner, shadows[0].get(), 0, 1);
     SurfaceCopyRequest copy;
     copy.source = copy.destination = all;
