@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <random>
 
 #include "driver/chip/write_list.h"
@@ -505,6 +506,43 @@ TEST_P(Blits3d, BringCompanionsUpToDateBefore) {
   ASSERT_TRUE(SurfaceFill(video.surface.get(), &black));
   SurfaceSync(companion.get());
   EXPECT_EQ(board.Pixels(*companion)[0] & 0xFFFFFF, 0u);
+}
+
+TEST_P(Blits3d, ConvertByTheProcessor) {
+  struct Case { uint32_t from, pixel, to, expected; };
+  for (const Case& test : {Case{Format::R5G6B5, 0x8410, Format::A8R8G8B8, 0xFF848284},
+                           {Format::A8R8G8B8, 0x80FF8040, Format::R5G6B5, 0xFC08},
+                           {Format::A8R8G8B8, 0x80FF8040, Format::A4R4G4B4, 0x8F84},
+                           {Format::A4R4G4B4, 0x8F84, Format::A8R8G8B8, 0x88FF8844},
+                           {Format::A8R8G8B8, 0x80FF8040, Format::X8R8G8B8, 0x80FF8040}}) {
+    Picture source(board, test.from, 20, 10);
+    source.pixels.assign(20 * 10, test.pixel);
+    board.session.board.WritePixels(SurfaceSession::Words(*source.surface), 0, 0, 20, source.pixels);
+    const std::unique_ptr<CSurface> target = board.Create(test.to, 30, 40, kSurfaceSystem);
+    ASSERT_TRUE(target);
+    const Blt3dDesc blit = BlitOf({0, 0, 20, 10}, {0, 0, 30, 40});
+    ASSERT_TRUE(SurfaceBlt3d(target.get(), source.surface.get(), &blit));
+    const uint8_t* pixels = SurfaceLock(target.get(), kLockRead, nullptr);
+    for (uint32_t i = 0; i < 30 * 40; ++i) {
+      uint32_t found = 0;
+      std::memcpy(&found, pixels + i * target->bytesPerPixel, target->bytesPerPixel);
+      ASSERT_EQ(found, test.expected) << test.from << " to " << test.to << ", " << i;
+    }
+    SurfaceUnlock(target.get());
+  }
+  for (const uint32_t format : {Format::YUY2, Format::UYVY}) {
+    Video video(board, format);
+    const std::unique_ptr<CSurface> target =
+        board.Create(Format::A8R8G8B8, Video::kWidth, Video::kHeight, kSurfaceSystem);
+    const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
+    const Blt3dDesc blit = BlitOf(all, all);
+    ASSERT_TRUE(target && SurfaceBlt3d(target.get(), video.surface.get(), &blit));
+    const auto* pixels = reinterpret_cast<const uint32_t*>(SurfaceLock(target.get(), kLockRead, nullptr));
+    for (int32_t y = 0; y < Video::kHeight; ++y)
+      for (int32_t x = 0; x < Video::kWidth; ++x)
+        ASSERT_NO_FATAL_FAILURE(ExpectColour(pixels[y * Video::kWidth + x], Video::At(x, y), "by the processor"));
+    SurfaceUnlock(target.get());
+  }
 }
 
 // Where the engine can't draw.

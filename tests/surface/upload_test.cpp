@@ -167,6 +167,21 @@ TEST_P(Uploads, TurnBordersToTheEnd) {
     ASSERT_TRUE(SurfaceUpload(surface.get(), request));
     EXPECT_EQ(back, image);
 
+    // Parts, also where the border meets the rest.
+    uint32_t value = 1000;
+    for (const RECTL& part : {RECTL{1, 2, 5, 5}, {2, 0, 7, 3}, {0, 1, 8, 2}, {4, 0, 5, 6}}) {
+      for (uint32_t& pixel : image) pixel = value++;
+      request = WholeUpload(image.data(), kWidth * 4);
+      request.flags = SurfaceUploadRequest::Bordered;
+      request.source = part;
+      request.destination = {part.left, part.top};
+      ASSERT_TRUE(SurfaceUpload(surface.get(), request));
+      for (uint32_t y = part.top; y < uint32_t(part.bottom); ++y)
+        for (uint32_t x = part.left; x < uint32_t(part.right); ++x)
+          turned[(y + kHeight - 1) % kHeight * kWidth + (x + kWidth - 1) % kWidth] = image[y * kWidth + x];
+      EXPECT_EQ(board.Pixels(*surface, kWidth, kHeight), turned);
+    }
+
     // The corner alone.
     request = WholeUpload(image.data(), kWidth * 4);
     request.flags = SurfaceUploadRequest::Bordered;
