@@ -80,6 +80,17 @@ class Blits3d : public testing::TestWithParam<Board> {
     profile.board.atOnce = GetParam().atOnce;
     return profile;
   }
+  void CarryOut(const RegWriteList& list) {
+    CPrimaryDmaBuffer* ring = board.pdev->commandRing;
+    for (uint32_t i = 0; i < list.count; ++i) {
+      uint32_t* at = ring->Reserve(2);
+      at[0] = PacketHeader(static_cast<uint8_t>((list.buffer[i].offset - kMmioPackets) / 4));
+      at[1] = list.buffer[i].value;
+    }
+    ring->MarkedKick();
+    board.session.board.Run();
+  }
+
   SurfaceSession board{Profile()};
 };
 INSTANTIATE_TEST_SUITE_P(Boards, Blits3d,
@@ -232,14 +243,7 @@ TEST_P(Blits3d, CanBeRecorded) {
   board.session.board.Run();
   source.Fill(22);
   target.Fill(23);
-  CPrimaryDmaBuffer* ring = board.pdev->commandRing;
-  for (uint32_t i = 0; i < list.count; ++i) {
-    uint32_t* at = ring->Reserve(2);
-    at[0] = PacketHeader(static_cast<uint8_t>((list.buffer[i].offset - kMmioPackets) / 4));
-    at[1] = list.buffer[i].value;
-  }
-  ring->MarkedKick();
-  board.session.board.Run();
+  CarryOut(list);
   target.Blit(source, blit);
   EXPECT_TRUE(target.Shows());
 
@@ -441,6 +445,26 @@ TEST_P(Blits3d, ConvertVideo) {
                     found[(kTop + kRows - 1 - row) * Video::kWidth + 50] >> shift & 0xFF, 4)
             << name << ", row " << row;
   }
+}
+
+TEST_P(Blits3d, CanBeRecordedOfFilms) {
+  Video video(board, Format::YV12);
+  const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
+  Picture target(board, Format::A8R8G8B8, Video::kWidth + 20, Video::kHeight);
+  RegWriteListSet lists;
+  RegListSetInit(&lists);
+  Blt3dDesc blit = BlitOf(all, RectMoved(all, 13, 0));
+  blit.flags = Blt3dDesc::RecordList;
+  blit.lists = &lists;
+  ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit));
+  board.session.board.Run();
+  target.Fill(1);
+  CarryOut(lists.lists[0]);
+  const std::vector<uint32_t> found = board.Pixels(*target.surface);
+  for (int32_t y = 0; y < Video::kHeight; ++y)
+    for (int32_t x = 0; x < Video::kWidth; ++x)
+      ASSERT_NO_FATAL_FAILURE(ExpectColour(found[y * target.width + x + 13], Video::At(x, y), "recorded"));
+  RegListReleaseAll(&lists, board.pdev);
 }
 
 // The same blits once between others that are like them, and once behind one that isn't: surfaces, places and programs
