@@ -357,17 +357,19 @@ TEST_F(Supersampled, BlitsReachTheEdges) {
 TEST_F(Supersampled, DepthsStayWhatTheyAre) {
   Start();
   constexpr DDPIXELFORMAT kDepth = Depth(32, 0xFFFFFF);
-  Surface& before = Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN);
-  ASSERT_EQ(Fill(before, kAll, 0x123456), DD_OK);
+  DD_BLTDATA clear = {};
+  clear.rDest = kAll;
+  clear.dwFlags = DDBLT_DEPTHFILL;
+  clear.bltFX.dwFillDepth = 0x123456;
+  Surface& before = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth);  // which leaves its memory to the next one
+  clear.lpDDDestSurface = &before.local;
+  ASSERT_EQ(Blt(clear), DD_OK);
   Destroy(before.local);
   Surface &depth = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth),
           &copy = Create(kWidth, kHeight, DDSCAPS_ZBUFFER, kDepth);
   EXPECT_EQ(Locked(depth), Picture(kWidth * kHeight, 0));
   Render(depth);
-  DD_BLTDATA clear = {};
   clear.lpDDDestSurface = &depth.local;
-  clear.rDest = kAll;
-  clear.dwFlags = DDBLT_DEPTHFILL;
   clear.bltFX.dwFillDepth = 0xABCDEF;
   ASSERT_EQ(Blt(clear), DD_OK);
   DrawStripes(depth, 0x100000, 0xF00000);
