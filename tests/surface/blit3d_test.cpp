@@ -133,7 +133,8 @@ TEST_P(Blits3d, CutWhatIsTooLarge) {
     uint32_t rotation;
   };
   for (const Case& test : {Case{{3000, 70}, {1000, 50}, 0}, {{70, 3000}, {500, 60}, 1}, {{3000, 40}, {7, 5}, 0},
-                           {{5000, 60}, {700, 60}, 0}, {{60, 5000}, {40, 900}, 2}, {{100, 60}, {4100, 33}, 0}}) {
+                           {{5000, 60}, {700, 60}, 0}, {{60, 5000}, {40, 900}, 2}, {{100, 60}, {4100, 33}, 0},
+                           {{5001, 31}, {1667, 62}, 0}}) {
     SCOPED_TRACE(testing::Message() << test.source.cx << " x " << test.source.cy << " to " << test.target.cx);
     Picture target(board, Format::A8R8G8B8, test.target.cx, test.target.cy);
     Picture source(board, Format::A8R8G8B8, test.source.cx, test.source.cy);
