@@ -1,6 +1,7 @@
 // What display configurations compute without the miniport.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <vector>
 
 #include "driver/display/configs/config_lists.h"
@@ -46,27 +47,35 @@ TEST(DisplayModes, TheClosestModeIsChosenByTheFlags) {
 }
 
 TEST(DisplayModes, ALayoutTurnsAndMultipliesTheDesktop) {
-  ModeRecord single = Mode(1024, 768), grid = Mode(2048, 1536), turned = Mode(768, 1024);
-  grid.columns = grid.rows = 2;
-  turned.rotation = 1;
-  struct Case { uint32_t code; ModeRecord source; uint32_t width, height, rotation; BOOL differs; };
-  for (const auto& [code, source, width, height, rotation, differs] : {
-           Case{6, single, 2048, 768, 2, TRUE},
-           Case{1, single, 1024, 768, 0, FALSE},
-           Case{2, single, 768, 1024, 1, TRUE},
-           Case{1, turned, 1024, 768, 0, TRUE},
-           Case{8, single, 1536, 1024, 1, TRUE},
-           Case{12, grid, 1024, 1536, 0, TRUE},
-           Case{13, grid, 2048, 1536, 0, FALSE},
-           Case{14, grid, 1536, 2048, 1, TRUE},
-           Case{99, grid, 1024, 768, 0, TRUE},
-       }) {
-    ModeRecord result = {};
-    EXPECT_EQ(LayoutTransform(code, source, &result), differs) << code;
-    EXPECT_EQ(result.width, width) << code;
-    EXPECT_EQ(result.height, height) << code;
-    EXPECT_EQ(result.rotation, rotation) << code;
+  constexpr uint32_t w = 300, h = 200, kAsBefore = 9;
+  struct Case { uint32_t width, height, rotation; };  // of a single desktop, by the layout's code
+  constexpr Case kCases[] = {{w, h, 0},     {w, h, 0},         {h, w, 1},         {w, h, 2},
+                             {h, w, 3},     {h, 2 * w, 1},     {2 * w, h, 2},     {h, 2 * w, 3},
+                             {2 * h, w, 1}, {w, 2 * h, 2},     {2 * h, w, 3},     {2 * w, h, kAsBefore},
+                             {w, 2 * h, kAsBefore}, {3 * w, 2 * h, kAsBefore}, {2 * h, 3 * w, 1}, {3 * w, h, 2},
+                             {2 * h, 3 * w, 3}, {w, h, 0}};
+  for (uint32_t code = 0; code < std::size(kCases); ++code) {
+    for (const uint32_t before : {0, 1, 2, 3}) {
+      SCOPED_TRACE(testing::Message() << "code " << code << ", " << before << " quarter turns before");
+      const Case& expected = kCases[code];
+      ModeRecord source = before % 2 ? Mode(2 * h, 3 * w, 16) : Mode(3 * w, 2 * h, 16), result = {};
+      source.kind = result.kind = 21;
+      source.columns = 3;
+      source.rows = 2;
+      source.rotation = result.rotation = before;
+      const uint32_t rotation = expected.rotation == kAsBefore ? before : expected.rotation;
+      EXPECT_EQ(LayoutTransform(code, source, &result), expected.width != source.width ||
+                                                            expected.height != source.height || rotation != before);
+      EXPECT_EQ(result.width, expected.width);
+      EXPECT_EQ(result.height, expected.height);
+      EXPECT_EQ(result.rotation, rotation);
+      EXPECT_EQ(result.kind, 0u);
+      EXPECT_EQ(result.bitsPerPixel, 16u);
+    }
   }
+  ModeRecord single = Mode(w, h), result;
+  EXPECT_FALSE(LayoutTransform(kShapeGrid, single, &(result = {})));
+  EXPECT_EQ(result.width, w);
 }
 
 TEST(DisplayPan, TheViewFollowsThePointerInsideItsBounds) {
@@ -119,6 +128,54 @@ TEST(DisplayPan, ALinkedViewStaysInsideTheFollowedDesktop) {
     EXPECT_LT(given.left, given.right);
     viewport.CentreOnPoint(5, 5);
     EXPECT_EQ(given.left, viewport.view.left);
+  }
+}
+
+TEST(DisplayConfigs, SayWhichOutputCounts) {
+  CDisplayConfig config(kConfigDesktop, nullptr);
+  for (uint32_t i = 0; i < kOutputs; ++i) {
+    config.outputs[i].width = 100 + i;
+    config.outputs[i].height = 200 + i;
+    config.outputs[i].zoomX = uint16_t(2 + i);
+    config.outputs[i].zoomY = uint16_t(i == 2 ? 0 : 6 + i);
+  }
+  const auto rect = [&] {
+    RECTL shown;
+    return DisplayConfigOutputRect(&config, &shown) ? std::array{shown.left, shown.top, shown.right, shown.bottom}
+                                                    : std::array<LONG, 4>{};
+  };
+  EXPECT_EQ(DispCfgHeadIndex(&config), kNoOutputRecord);
+  EXPECT_EQ(DispCfgOutputKind(&config), 1u);
+  EXPECT_EQ(rect(), (std::array<LONG, 4>{}));
+  for (uint32_t i = 0; i < kOutputs; ++i) {
+    SCOPED_TRACE(i);
+    config.mode.outputMask = kMaskOutputRecord[i];
+    EXPECT_EQ(DispCfgHeadIndex(&config), i);
+    EXPECT_EQ(DispCfgOutputKind(&config), 1u);
+    EXPECT_EQ(rect(), (std::array<LONG, 4>{0, 0, LONG(100 + i), LONG(200 + i)}));
+    config.outputs[i].flags = kOutputPaired;
+    EXPECT_EQ(DispCfgOutputKind(&config), 2u);
+    config.mode.outputMask |= kMaskBorders2;
+    EXPECT_EQ(DispCfgOutputKind(&config), i == 3 ? 32u : 8u);
+    config.mode.outputMask |= kMaskBorders;
+    EXPECT_EQ(DispCfgOutputKind(&config), i == 3 ? 16u : 4u);
+    uint32_t factors[2];
+    DisplayConfigOutputScale(&config, i, factors);
+    EXPECT_EQ(factors[0], 2 + i);
+    EXPECT_EQ(factors[1], i == 2 ? 4 : 6 + i);
+    DisplayConfigOutputScale(&config, kNoOutputRecord, factors);
+    EXPECT_EQ(factors[0] * factors[1], 1u);
+  }
+  config.mode.outputMask = kMaskOutputRecord[3] | kMaskOutputRecord[2];
+  EXPECT_EQ(DispCfgHeadIndex(&config), 2u);
+}
+
+TEST(DisplayConfigs, TurnPartsWithTheDesktop) {
+  constexpr std::array<LONG, 4> kTurned[] = {
+      {10, 20, 40, 90}, {30, 10, 100, 40}, {160, 30, 190, 100}, {20, 160, 90, 190}};
+  for (uint32_t turns = 0; turns < 4; ++turns) {
+    const RECTL part = TurnedPart({10, 20, 40, 90}, {200, 120}, turns);
+    EXPECT_EQ((std::array{part.left, part.top, part.right, part.bottom}), kTurned[turns]) << turns;
   }
 }
 

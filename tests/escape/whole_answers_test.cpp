@@ -569,6 +569,39 @@ TEST(WholeFeatures, AreSwitchedOnAndOff) {
   }
 }
 
+// What a head has read is what the next change stores, option by option.
+TEST_F(WholeAnswers, KeepTheOptionsOfHeads) {
+  Say<AdapterStatus>(kRequestQueryInfo, [](AdapterStatus& status) { status.hasGapOptions = 1; });
+  constexpr uint32_t kOfBoard[] = {kParameterIsPartitioned, kParameterPartitions};
+  constexpr uint32_t kReadOfFirst[] = {kParameterSpanningOwner, kParameterWideKind};
+  constexpr uint32_t kOfHead[] = {
+      kParameterSingleUse,        kParameterSpanningKind,  kParameterMayHaveBorders,   kParameterHasBorders,
+      kParameterPanMode,          kParameterArrangement,   kParameterArrangementWord,  kParameterReflection,
+      kParameterSideBySide,       kParameterWideRotation,  kParameterWideTurn,         kParameterGridColumns,
+      kParameterGridRows,         kParameterMirrorMayAttach, kParameterMirrorAspect,   kParameterMirrorDrawn,
+      kParameterMirrorAspectMode, kParameterMirrorCut,     kParameterMirrorPace,       kParameterHasGaps,
+      kParameterFirstGap,         kParameterFirstGap + 1,  kParameterFirstGap + 2,     kParameterFirstGap + 3};
+  for (const uint32_t head : {0, 1}) {
+    const auto setAll = [&](uint32_t factor) {
+      for (const uint32_t id : kOfBoard) session.miniport.SetParameter(id, factor * id);
+      for (const uint32_t id : kReadOfFirst) session.miniport.SetParameter(id, factor * id);
+      for (const uint32_t id : kOfHead) session.miniport.SetParameter(id, factor * (id + head), head);
+    };
+    setAll(1);
+    session.Ask(kRestoreDisplay, {}, head);
+    setAll(0);
+    session.Ask(kSetFeatureParameters, {kFeatureRotation, 0, 0}, head);
+    for (const uint32_t id : kOfBoard) EXPECT_EQ(session.miniport.Parameter(id), id);
+    for (const uint32_t id : kReadOfFirst) EXPECT_EQ(session.miniport.Parameter(id, head), id);
+    for (const uint32_t id : kOfHead) EXPECT_EQ(session.miniport.Parameter(id, head), id + head) << id;
+    EXPECT_EQ(session.miniport.Parameter(kParameterGapCompensation, head), kParameterHasGaps + head);
+  }
+  session.miniport.SetParameter(kParameterIsReadOnly, 1);
+  session.miniport.SetParameter(kParameterGridRows, 0);
+  session.Ask(kSetFeatureParameters, {kFeatureRotation, 0, 0});
+  EXPECT_EQ(session.miniport.Parameter(kParameterGridRows), 0u);
+}
+
 // ---- Settings -------------------------------------------------------------------------------------------------------
 
 // What is stored for each, what the answers say, and what is in force at once.

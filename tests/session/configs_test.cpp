@@ -307,3 +307,75 @@ TEST_F(Configs, GiveAnOutputItsOwnTimings) {
   EXPECT_FALSE(Apply(0, kConfigTimings, &asked));
   EXPECT_EQ(stored.refresh, 75u);
 }
+
+// The miniport has names of its own for what a user can adjust.
+TEST_F(Configs, AdjustAndKeepTimings) {
+  Start(1, 1);
+  ASSERT_TRUE(Switch(0, TRUE, kConfigTimings));
+  std::pair<uint32_t, uint32_t> order;
+  uint32_t mark = 0;  // in the second word of each new timing
+  session->miniport.AlterReply(kRequestCustomTimingBuild, [&](host::Reply& reply) {
+    const auto& asked = *static_cast<const AdjustTimingRequest*>(reply.input);
+    order = {asked.adjustment, asked.argument};
+    reinterpret_cast<TimingReply*>(reply.bytes.data())->timing.words[1] = ++mark;
+  });
+  uint32_t inForce = 0;
+  session->miniport.AlterReply(kRequestCustomTimingApply, [&](host::Reply& reply) {
+    inForce = static_cast<const ApplyTimingRequest*>(reply.input)->timing.words[1];
+  });
+  TimingParameters& stored = Head()->parameters.timing;
+  const auto adjust = [&](uint32_t adjustment, uint32_t selector, uint32_t store = 0) {
+    TimingParameters asked = stored;
+    asked.adjustment = adjustment;
+    asked.selector = selector;
+    asked.store = store;
+    order = {};
+    EXPECT_TRUE(Apply(0, kConfigTimings, &asked));
+    return order.first;
+  };
+  constexpr uint32_t kOrders[] = {0, 14, 13, 15, 16, 19, 17, 20, 18, 39, 40, 0};
+  for (uint32_t adjustment = 0; adjustment < std::size(kOrders); ++adjustment) {
+    for (uint32_t selector = 0; selector <= 4; ++selector) {
+      const bool isVariant = adjustment >= 1 && adjustment <= 4 && selector >= 1 && selector <= 3;
+      EXPECT_EQ(adjust(adjustment, selector), isVariant ? 10 * kOrders[adjustment] + selector - 1 : kOrders[adjustment])
+          << adjustment << ", " << selector;
+      EXPECT_EQ(inForce, mark);
+    }
+  }
+  for (auto [refresh, code, argument] : {std::array<uint32_t, 3>{61, 22, 0}, {59, 31, 0}, {72, 2, 72}}) {
+    TimingParameters asked = stored;
+    asked.refresh = refresh;
+    EXPECT_TRUE(Apply(0, kConfigTimings, &asked));
+    EXPECT_EQ(order, (std::pair{code, argument}));
+    EXPECT_EQ(stored.refresh, 60u);  // as the miniport made it
+  }
+
+  // A timing can be kept, and there is one to begin with and one for others to begin with.
+  enum : uint32_t { kKeep = 1, kTakeKept, kTakeFirst, kReadAgain, kTakeDefault, kMakeDefault, kKeptToDefault,
+                    kDefaultToKept };
+  const auto shown = [&](uint32_t store) {
+    adjust(0, 0, store);
+    return inForce;
+  };
+  adjust(5, 0, kKeep);
+  const uint32_t kept = mark;
+  adjust(5, 0, kMakeDefault);
+  const uint32_t usual = mark;
+  adjust(5, 0);
+  EXPECT_EQ(shown(kTakeKept), kept);
+  EXPECT_EQ(shown(kTakeDefault), usual);
+  EXPECT_EQ(shown(kTakeFirst), 0u);
+  adjust(0, 0, kKeptToDefault);
+  EXPECT_EQ(shown(kTakeDefault), kept);
+  adjust(5, 0, kMakeDefault);
+  adjust(0, 0, kDefaultToKept);
+  EXPECT_EQ(shown(kTakeFirst), 0u);
+  EXPECT_EQ(shown(kTakeKept), mark);
+  session->miniport.AlterReply(kRequestCustomTimingQuery, [](host::Reply& reply) {
+    reinterpret_cast<TimingReply*>(reply.bytes.data())->timing.words[1] = 1000;
+  });
+  adjust(0, 0, kReadAgain);
+  adjust(0, 0, kKeep);
+  adjust(5, 0);
+  EXPECT_EQ(shown(kTakeKept), 1000u);
+}
