@@ -484,6 +484,74 @@ TEST_F(CommandSurfaces, ShowFramesOnTheSecondOutput) {
   }
 }
 
+// Which part of a frame is shown, and where.
+TEST_F(CommandSurfaces, PlaceFramesOnTheSecondOutput) {
+  Start(kFeatureMirror);
+  Commands commands(*session, process);
+  ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
+  constexpr LONG kColumns = 80, kLines = 40, kGap = 4;
+  constexpr RECTL kAll = {0, 0, kColumns, kLines}, kPart = {20, 8, 60, 30};
+  auto* pixels = static_cast<uint32_t*>(process.Allocate((kColumns + kGap) * kLines * 4));
+  struct Case { uint32_t flags; float aspect, outputAspect; RECTL rectangle, source, place; uint32_t told; };
+  enum : uint32_t { kTellsFill = kMirrorFrameFills, kTellsAspect = kMirrorFrameKeepsAspect };
+  for (const bool hasParameters : {false, true}) {
+    for (const Case& c : {Case{0, 1, 1, {}, kAll, {0, 20, 160, 100}, kTellsAspect},
+                          {kStreamFill, 0, 0, {}, kAll, {0, 0, 160, 120}, kTellsFill},
+                          {kStreamNativeSize, 0, 0, {}, kAll, {40, 40, 120, 80}, kTellsFill | kTellsAspect},
+                          {kStreamHasAspect, 1, 1, {}, kAll, {20, 0, 140, 120}, kTellsAspect},
+                          {kStreamFill, 0, 0, kPart, kPart, {0, 0, 160, 120}, kTellsFill},
+                          {kStreamFill, 0, 0, {20, 8, 60, 8}, kAll, {0, 0, 160, 120}, kTellsFill},
+                          {kStreamHasAspect | kStreamHasOutputAspect, 1.5f, 2, {}, kAll, {20, 0, 140, 120},
+                           kTellsAspect}}) {
+      if (!hasParameters && c.flags & kStreamHasOutputAspect) continue;
+      SCOPED_TRACE(testing::Message() << "flags " << c.flags << ", parameters " << hasParameters);
+      const LONG stride = kColumns + (hasParameters ? kGap : 0);
+      for (LONG y = 0; y < kLines; ++y)
+        for (LONG x = 0; x < stride; ++x) pixels[y * stride + x] = x < kColumns ? x * 3 << 16 | y * 6 << 8 | 0xC0 : 0;
+      auto& block = commands.As<VideoStreamBlock>();
+      block = {};
+      block.width = kColumns;
+      block.height = kLines;
+      block.format = kStreamX8R8G8B8;
+      block.pixels = reinterpret_cast<uint32_t>(pixels);
+      block.flags = c.flags;
+      if (hasParameters) {
+        commands.As<VideoStreamParameters>(1024) = {c.aspect, c.outputAspect, c.rectangle, uint32_t(4 * stride)};
+        block.flags |= kStreamControl;
+        block.control = kStreamPresent;
+        block.parameters = commands.Address(1024);
+      } else {
+        block.aspect = c.aspect;
+        block.rectangle = c.rectangle;
+      }
+      ASSERT_TRUE(commands.Lock());
+      const MiniportShared& shared = session->miniport.Shared();
+      EXPECT_EQ(std::memcmp(shared.mirrorSource, &c.source, sizeof c.source), 0);
+      EXPECT_EQ(shared.mirrorFrameFlags, c.told);
+      session->board.Run();
+      for (int i = 0; i < 2; ++i) session->board.Blank(1);
+      const host::Picture shown = session->board.Look(1);
+      for (LONG y = 2; y < LONG(kOutputHeight); y += 5)
+        for (LONG x = 2; x < LONG(kOutputWidth); x += 5) {
+          const uint32_t pixel = host::NarrowColour(shown.At(x, y));
+          const auto& [left, top, right, bottom] = c.place;
+          if (std::min({std::abs(x - left), std::abs(x - right), std::abs(y - top), std::abs(y - bottom)}) < 2)
+            continue;  // where filters mix both
+          if (x < left || x >= right || y < top || y >= bottom) {
+            ASSERT_EQ(pixel & 0xFFFFFF, 0u) << x << ", " << y;
+            continue;
+          }
+          const auto at = [](LONG place, LONG start, LONG end, LONG from, LONG to) {
+            return from + (place + 0.5 - start) * (to - from) / (end - start) - 0.5;
+          };
+          ASSERT_NEAR(pixel >> 16 & 0xFF, 3 * at(x, left, right, c.source.left, c.source.right), 4) << x << ", " << y;
+          ASSERT_NEAR(pixel >> 8 & 0xFF, 6 * at(y, top, bottom, c.source.top, c.source.bottom), 7) << x << ", " << y;
+        }
+    }
+  }
+  process.Free(pixels);
+}
+
 TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   Start(kFeatureMirror);
   Commands commands(*session, process);

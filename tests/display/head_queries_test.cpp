@@ -1,8 +1,11 @@
 // What utilities and the hardware pointer learn about a head that shows a desktop.
 #include "driver/display/head_queries.h"
 
+#include <array>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
+#include "driver/display/board_class.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
@@ -17,7 +20,7 @@ struct Pointers final : CHeadPointers {
     POINTL origin;
     int32_t scale[4];
     uint32_t rotation;
-    BOOL isClipped, isBordered;
+    BOOL isClipped, isBordered, isPaired;
     PointerColours colours;
   } heads[4] = {};
 
@@ -38,7 +41,7 @@ struct Pointers final : CHeadPointers {
     heads[head].isBordered = colours != nullptr;
     if (colours) heads[head].colours = *colours;
   }
-  void PointerSetHeadControlBit(uint32_t, BOOL) override {}
+  void PointerSetHeadControlBit(uint32_t head, BOOL isOn) override { heads[head].isPaired = isOn != 0; }
 };
 
 class HeadQueries : public testing::Test {
@@ -206,4 +209,148 @@ TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {
 
   HeadViewsDetach(manager->views, config);
   EXPECT_FALSE(planes.isAttached);
+}
+
+TEST_F(HeadQueries, KnowTheBoard) {
+  const HANDLE miniport = session.miniport.Device();
+  struct Case { uint32_t board, boardClass; };
+  for (const auto& [id, boardClass] : {Case{849, 1}, {1024, 1}, {1280, 1}, {1281, 1}, {2384, 4}, {2432, 4}, {2448, 4},
+                                       {850, 0}, {0, 0}, {1282, 0}}) {
+    session.miniport.AlterReply(kRequestBoardId, [id = id](host::Reply& reply) {
+      *reinterpret_cast<BoardIdReply*>(&reply.bytes[0]) = {id, 77};
+    });
+    BoardClass board;
+    BoardClassQuery(&board, &miniport);
+    EXPECT_EQ((std::array{board.boardId, board.revision, board.boardClass}), (std::array{id, 77u, boardClass}));
+    session.miniport.RefuseRequest(1);
+    BoardClassQuery(&board, &miniport);
+    EXPECT_EQ(board.boardId + board.revision + board.boardClass, 0u);
+    BoardClassQuery(&board, nullptr);
+    EXPECT_EQ(board.boardId, 0u);
+  }
+}
+
+TEST_F(HeadQueries, TellLayoutsApart) {
+  const CDevLockGuard lock(Pdev());
+  OutputTable& grid = Pdev()->adapter->headTable->heads[1].outputs;
+  const OutputTable before = grid;
+  constexpr uint32_t kLayouts[] = {kLayoutTwoColumns, kLayoutThreeColumns, kLayoutFourColumns, kLayoutSquare, 16};
+  struct Case { uint32_t columns, rows, layouts; };
+  for (const auto& [columns, rows, layouts] : {Case{1, 1, 0}, {2, 1, 1}, {3, 1, 3}, {4, 1, 7}, {2, 2, 9}, {1, 4, 0},
+                                               {3, 2, 1}, {4, 2, 1}, {2, 0, 0}, {1, 2, 0}}) {
+    grid.columns = columns;
+    grid.rows = rows;
+    for (uint32_t i = 0; i < std::size(kLayouts); ++i)
+      EXPECT_EQ(HeadLayoutIs(Pdev(), 1, kLayouts[i]), BOOL(layouts >> i & 1)) << columns << " x " << rows << ", " << i;
+  }
+  grid = before;
+  EXPECT_FALSE(HeadLayoutIs(Pdev(), 4, kLayoutTwoColumns));
+}
+
+// An output that knows two standards.
+TEST_F(HeadQueries, SwitchTheStateOfAnOutput) {
+  const CDevLockGuard lock(Pdev());
+  uint32_t state = 0x80000001, isOn = 7;
+  session.miniport.AlterReply(kRequestHeadInfo, [&](host::Reply& reply) {
+    reinterpret_cast<OutputInformation*>(&reply.bytes[0])->state = state;
+  });
+  session.miniport.AlterReply(kRequestGetHeadDword,
+                              [&](host::Reply& reply) { isOn = *static_cast<const uint32_t*>(reply.input); });
+  for (const uint32_t next : {2u, 1u, 2u, 0u}) {
+    EXPECT_TRUE(HeadSetState(Pdev(), next));
+    EXPECT_EQ(isOn, next != 0);
+    EXPECT_EQ(HeadQueryState(Pdev()), next ? next : 2);
+  }
+  EXPECT_FALSE(HeadSetState(Pdev(), 3));
+  for (const uint32_t request : {kRequestSetHeadParam, kRequestGetHeadDword}) {
+    session.miniport.RefuseRequest(1, request);
+    EXPECT_FALSE(HeadSetState(Pdev(), 1));
+    session.miniport.RefuseRequest(0);
+    EXPECT_EQ(HeadQueryState(Pdev()), 2u);
+  }
+  for (state = 0; state < 4; ++state) EXPECT_EQ(HeadQueryState(Pdev()), state == 1 ? 2u : 0u);
+
+  constexpr int32_t kNone = -1;
+  constexpr int32_t kCodes[3][6] = {{kNone, kNone, kNone, kNone, kNone, kNone},
+                                    {2, 1, 4, kNone, kNone, kNone},
+                                    {kNone, 1, 0, kNone, 2, kNone}};
+  for (uint32_t kind = 0; kind < 3; ++kind)
+    for (uint32_t index = 0; index < 6; ++index) EXPECT_EQ(OutputCodeMap(kind, index), kCodes[kind][index]);
+}
+
+TEST_F(HeadQueries, EnlargeWhatTheOutputCan) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayHead& head = *Pdev()->displayHead;
+  OutputRecord& output = *DisplayHeadShownOutput(&head);
+  const uint32_t flags = output.flags;
+  const ModeRecord mode = head.currentMode;
+  const auto factors = [&] {
+    uint32_t all = 0;
+    for (uint32_t factor = 1; factor <= 4; factor *= 2) all |= HeadOutputCapsTest(Pdev(), factor) ? factor : 0;
+    return all;
+  };
+  for (const auto& [flag, expected] : {std::pair<uint32_t, uint32_t>{0, 0}, {kOutputZoom1, 1}, {kOutputZoom2, 2},
+                                       {kOutputZoom4, 4}, {kOutputZoom1 | kOutputZoom4, 5}}) {
+    output.flags = flag;
+    EXPECT_EQ(factors(), expected);
+  }
+  output.flags = kOutputZoom1 | kOutputZoom2 | kOutputZoom4;
+  EXPECT_EQ(factors(), 7u);
+  head.currentMode.columns = 2;
+  EXPECT_EQ(factors(), 1u);
+  head.currentMode.columns = 1;
+  head.currentMode.rows = 2;
+  EXPECT_EQ(factors(), 1u);
+  head.currentMode = mode;
+  head.currentMode.outputMask |= kMaskBorders2;
+  EXPECT_EQ(factors(), 1u);
+  head.currentMode = mode;
+  output.flags = flags;
+}
+
+// On a desktop over several outputs each has its own part, turned as the output is.
+TEST_F(HeadQueries, PointersHaveThePartOfEachOutput) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayConfigManager* manager = Pdev()->displayConfigs;
+  CDisplayConfig* config;
+  ASSERT_TRUE(DisplayCurrentConfig(manager, Pdev()->displayHead, &config));
+  HeadRecord& record = Pdev()->adapter->headTable->heads[0];
+  const HeadRecord before = record;
+  const ModeRecord mode = config->mode;
+  Pdev()->headPointers = &pointers;
+  const auto sides = [](const RECTL& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
+  for (const uint32_t rotation : {0, 1, 2, 3}) {
+    SCOPED_TRACE(rotation);
+    const bool isTurned = rotation & 1;
+    const LONG width = 100, height = 120;  // of each output's part
+    record.mode.columns = record.outputs.columns = config->mode.columns = 2;
+    record.mode.rows = record.outputs.rows = config->mode.rows = 1;
+    record.mode.rotation = config->mode.rotation = config->rotation = rotation;
+    record.mode.width = config->mode.width = isTurned ? height : 2 * width;
+    record.mode.height = config->mode.height = isTurned ? 2 * width : height;
+    for (uint32_t i : {0, 1}) {
+      record.outputs.outputs[i] = {1, 1 - i, 0, i, 0, 0};
+      config->mode.outputMask |= kMaskOutputRecord[i];
+      config->outputs[i].width = 90 + i;
+      config->outputs[i].height = 130 + i;
+      config->outputs[i].flags = i ? uint32_t{kOutputPaired} : 0;
+    }
+    ASSERT_TRUE(HeadViewsApply(manager->views, config));
+    for (LONG i : {0, 1}) {
+      const Pointers::Planes& planes = pointers.heads[i];
+      const LONG left = (1 - i) * width, shown = 90 + i;
+      EXPECT_TRUE(planes.isAttached);
+      EXPECT_EQ(sides(planes.rect), (std::array{left, LONG(0), left + width, height}));
+      EXPECT_EQ(planes.rotation, rotation);
+      EXPECT_TRUE(planes.isClipped == (shown != width || height != 130 + i));
+      EXPECT_EQ(sides(planes.clip), (std::array{LONG(0), LONG(0), shown, height}));
+      EXPECT_EQ(planes.isPaired, i == 1);
+      EXPECT_EQ((std::array{planes.scale[0], planes.scale[1], planes.scale[2], planes.scale[3]}),
+                isTurned ? (std::array{int32_t(height), int32_t(height), int32_t(shown), int32_t(shown)})
+                         : (std::array{int32_t(shown), int32_t(shown), int32_t(height), int32_t(height)}));
+    }
+  }
+  record = before;
+  config->mode = mode;
+  config->rotation = 0;
 }
