@@ -731,8 +731,16 @@ TEST_F(ScaledOutput, ShowsColourBars) {
     return host::NarrowColour(picture.At(uint32_t(x * picture.width / 142), uint32_t(y * picture.height / 107)));
   };
   constexpr uint32_t kColours[] = {0xFFFFFF, 0xFFFF00, 0x00FFFF, 0x00FF00, 0xFF00FF, 0xFF0000, 0x0000FF};
-  for (uint32_t bar = 0; bar < 7; ++bar) EXPECT_EQ(at(11 + 20 * bar, 30), kColours[bar]) << bar;
-  EXPECT_EQ(at(13, 95), 0x083E59u);
+  constexpr uint32_t kBelow[] = {0x0000FF, 0, 0xFF00FF, 0, 0x00FFFF, 0, 0xFFFFFF};
+  for (uint32_t bar = 0; bar < 7; ++bar) {
+    for (const uint32_t y : {4, 66}) EXPECT_EQ(at(11 + 20 * bar, y), kColours[bar]) << bar;
+    EXPECT_EQ(at(11 + 20 * bar, 75), kBelow[bar]) << bar;
+  }
+  constexpr std::pair<uint32_t, uint32_t> kLast[] = {
+      {13, 0x083E59}, {38, 0xFFFFFF}, {63, 0x3A0080}, {80, 0}, {137, 0}};
+  for (const auto& [x, colour] : kLast) {
+    for (const uint32_t y : {84, 101}) EXPECT_EQ(at(x, y), colour) << x;
+  }
   EXPECT_EQ(host::NarrowColour(picture.At(0, 0)), 0xD4D0C8u);
   EXPECT_EQ(host::NarrowColour(picture.At(picture.width - 1, picture.height - 1)), 0xD4D0C8u);
   ASSERT_TRUE(Switch(0, FALSE, kConfigColourBars));

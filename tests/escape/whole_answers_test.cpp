@@ -559,8 +559,12 @@ TEST(WholeFeatures, AreSwitchedOnAndOff) {
       EXPECT_TRUE(!answer[2] || (answer[4] == 32 && answer[5] == 60));
       return Words(answer.begin(), answer.begin() + 4);
     };
+    const auto news = [&] { return session.Ask(kAskChange).Part(1, 3); };
+    news();
     Compare(set(1, 1), c.on);
+    Compare(news(), {0, 0, 0});
     Compare(set(1, 0), c.on);
+    Compare(news(), c.on[1] ? Words(c.on.begin() + 1, c.on.end()) : Words(3));
     Compare(inForce(0), c.onFirst);
     Compare(inForce(1), c.onSecond);
     Compare(set(0, 0), c.off);
@@ -600,6 +604,55 @@ TEST_F(WholeAnswers, KeepTheOptionsOfHeads) {
   session.miniport.SetParameter(kParameterGridRows, 0);
   session.Ask(kSetFeatureParameters, {kFeatureRotation, 0, 0});
   EXPECT_EQ(session.miniport.Parameter(kParameterGridRows), 0u);
+}
+
+// The desktop loses what the edges between outputs hide: a share of an output's side for each kind of layout.
+TEST(WholeFeatures, HideGapsBetweenOutputs) {
+  constexpr uint32_t kWidth = 160, kHeight = 96, kSquare = 1 << 20;
+  struct Case { uint32_t feature, columns, rows; Words size; };
+  for (const Case& c : {Case{kFeatureGrid4x1, 4, 1, {640 - 16 - 32 - 48, 96}},
+                        {kFeatureGrid3x1, 3, 1, {480 - 16 - 32, 96}},
+                        {kFeatureGrid2x2, 2, 2, {320 - 16, 192 - 38}}}) {
+    SCOPED_TRACE(c.feature);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.outputs = 4;
+    Session session(profile);
+    const auto show = [&](uint32_t width, uint32_t height) {
+      return session.EnableHead(0, host::Mode(width, height, 32)) && session.heads[0]->EnableSurface();
+    };
+    ASSERT_TRUE(session.Load() && show(kWidth, kHeight));
+    ASSERT_EQ(session.Ask(kSetFeature, {kFeatureGaps, 1})[0], 0u);  // there are none
+    ASSERT_EQ(session.Ask(kSetFeature, {c.feature, 1})[0], 1u);
+    session.DisableHead(0);
+    ASSERT_TRUE(show(c.columns * kWidth, c.rows * kHeight));
+    const auto set = [&](uint32_t mask, uint32_t value) {
+      return session.Ask(kSetFeatureParameters, {kFeatureGaps, 0, mask, value}).Part(0, 6);
+    };
+    const Words whole = {c.columns * kWidth, c.rows * kHeight, 32, 0};
+    Compare(set(2, 999), Words{2, 10} + whole);
+    Compare(set(4, 1999), Words{4, 10} + whole);
+    Compare(set(8, 2999), Words{8, 10} + whole);
+    Compare(set(kSquare, 3999), Words{kSquare, 10} + whole);
+    Compare(set(2, 9501), Words(6));
+    const Words less = {1, 10, c.size[0], c.size[1], 32, 0};
+    Compare(session.Ask(kSetFeature, {kFeatureGaps, 1}).Part(0, 6), less);
+    Compare(session.Ask(kAskFeature, {kFeatureGaps}).Part(0, 2), {1, 1});
+    Compare(session.Ask(kAskFeatureParameters, {kFeatureGaps, 15 | kSquare}).Part(0, 21),
+            {15 | kSquare, kWidth, kHeight, 32, 60, 1, 1000, 9500, 1, 1, 2000, 9500, 1, 1, 3000, 9500, 1, 1, 4000, 9500,
+             1});
+    Compare(session.Ask(kSetFeature, {kFeatureGaps, 0}).Part(0, 6), Words{1, 10} + whole);
+    Compare(session.Ask(kAskFeature, {kFeatureGaps}).Part(0, 2), {0, 0});
+  }
+}
+
+TEST_F(WholeAnswers, SpanBothHeadsTogether) {
+  Compare(session.Ask(kSetFeature, {kFeatureSpanning1, 5}).Part(0, 1), {1});
+  for (const uint32_t head : {0, 1}) {
+    Compare(session.Ask(kAskFeature, {kFeatureSpanning1}, head).Part(0, 2), head ? Words{0, 0} : Words{2, 2});
+    EXPECT_EQ(session.miniport.Parameter(kParameterSpanningOwner, head), 2u);
+    EXPECT_EQ(session.miniport.Parameter(kParameterSpanningKind, head), 1u);
+  }
 }
 
 // ---- Settings -------------------------------------------------------------------------------------------------------
@@ -663,5 +716,28 @@ TEST_F(WholeAnswers, ChangeSettings) {
     for (const std::string& line : kept())
       if (!before.contains(line)) stored += line;
     EXPECT_EQ(stored, c.stored);
+  }
+}
+
+// A refused change leaves nothing half done.
+TEST_F(WholeAnswers, TakeRefusedSettingsBack) {
+  struct Case { uint32_t number, value, request, refused; };
+  for (const Case& c : {Case{kSettingConfiguration, 3, kRequestSendConfig, 1},
+                        {kSettingGreyPictures, 1, kRequestSendConfig, 1},
+                        {kSettingGreyPictures, 1, kRequestSetHeadParam, 1},
+                        {kSettingGreyPictures, 1, kRequestSetHeadParam, 2},
+                        {kSettingDeepPictures, 1, kRequestSetHeadParam, 2},
+                        {kSettingHeadSwitch, 1, kRequestSetHeadParam, 1},
+                        {kSettingSecondMemory, 1, kRequestSetParam, 1},
+                        {kSettingAAMode, 3, kRequestWriteValue, 1}}) {
+    SCOPED_TRACE(testing::Message() << "setting " << c.number << ", request " << std::hex << c.request);
+    for (const uint32_t id : {kParameterHasGreyPalette, kParameterDeepPictures, kParameterConfiguration})
+      session.miniport.SetParameter(id, 0);
+    const std::string before = session.miniport.Kept();
+    session.miniport.RefuseRequest(c.refused, c.request);
+    Compare(Answer(kSetSetting, {c.number, c.value, 0}), {});
+    EXPECT_TRUE(session.miniport.HasRefused());
+    session.miniport.RefuseRequest(0);
+    EXPECT_EQ(session.miniport.Kept(), before);
   }
 }
