@@ -754,8 +754,15 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
 TEST_F(Mirror, DescribesTheOutput) {
   Start();
   const auto output = session->Ask(kAskSecondOutput, {0, 0});
-  EXPECT_EQ((std::array{output[0], output[1], output[2]}), (std::array{1u, kOutputWidth, kOutputHeight}));
-  EXPECT_EQ(session->Ask(kAskSecondOutput, {0, 1})[0], 1u);
+  using Words = std::vector<uint32_t>;
+  constexpr uint32_t kUnknown = 0xFFFFFFFF, kPipe = 17;
+  EXPECT_EQ(output.Part(0, 7), (Words{1, kOutputWidth, kOutputHeight, 32, 0, kUnknown, 0xFF}));
+  EXPECT_EQ(output[kPipe], 1u);
+  const auto mode = [&](uint32_t index) { return session->Ask(kAskSecondOutput, {index, 1}).Part(0, 5); };
+  EXPECT_EQ(mode(0), (Words{1, kWidth, kHeight, 32, 60}));
+  EXPECT_EQ(mode(1), (Words{1, kOutputWidth, kOutputHeight, 32, 60}));
+  EXPECT_EQ(mode(2), (Words{1, 200, 120, 32, 60}));
+  EXPECT_EQ(mode(3), Words(5));
   for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(session->Ask(kAskSecondOutput, {mode, 1})[0], 0u);
 }
 

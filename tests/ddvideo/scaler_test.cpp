@@ -1,5 +1,6 @@
 // The second output shows a part of the first head's desktop in its own size, or the first one colour bars.
 #include <algorithm>
+#include <array>
 
 #include "driver/core/device_lock.h"
 #include "driver/display/colour_adjust.h"
@@ -872,6 +873,36 @@ TEST_F(ScaledOutput, ForgetsTheRampsOfPrograms) {
     ASSERT_TRUE(Switch(onHead, FALSE));
     EXPECT_EQ(centre(), before);
   }
+  End();
+}
+
+// There is room for one view. Where the other head's is refused, the first one stays.
+TEST_F(ScaledOutput, KeepsTheOldViewWhenTheNextIsRefused) {
+  Start();
+  host::Brush first(0x4080C0), second(0x102030);
+  host::Canvas(*session->heads[0]->Surface()).Fill(All(), first);
+  host::Canvas(*session->heads[1]->Surface()).Fill(All(), second);
+  constexpr uint32_t kFirst = 0xC08040, kSecond = 0x302010;
+  const auto centres = [&] {
+    Shown();
+    std::array<uint32_t, 2> colours;
+    for (uint32_t output : {0, 1}) {
+      const host::Picture picture = session->board.Look(output);
+      colours[output] = picture.width ? host::NarrowColour(picture.At(picture.width / 2, picture.height / 2)) : 0;
+    }
+    return colours;
+  };
+  ASSERT_TRUE(View(All(), 0) && View(All(), 1) && Switch(1, TRUE));
+  for (const bool isRefused : {true, false}) {
+    session->miniport.AlterReply(kRequestQueryConfig, [=](host::Reply& reply) {
+      const auto& asked = *static_cast<const QueryConfigRequest*>(reply.input);
+      if (isRefused && asked.key == kLayoutFollow && asked.head == 1)
+        reinterpret_cast<QueryConfigReply*>(&reply.bytes[0])->valid = 0;
+    });
+    EXPECT_EQ(centres(), (std::array{kFirst, kFirst}));
+    EXPECT_EQ(Switch(0, TRUE), BOOL(!isRefused));
+  }
+  EXPECT_EQ(centres(), (std::array{kSecond, kSecond}));
   End();
 }
 

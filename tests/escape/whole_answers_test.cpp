@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/display/head_queries.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -644,6 +645,87 @@ TEST(WholeFeatures, HideGapsBetweenOutputs) {
     Compare(session.Ask(kSetFeature, {kFeatureGaps, 0}).Part(0, 6), Words{1, 10} + whole);
     Compare(session.Ask(kAskFeature, {kFeatureGaps}).Part(0, 2), {0, 0});
   }
+}
+
+// An output has a mode that it likes best, and a list of others, with the standards of televisions.
+TEST_F(WholeAnswers, KnowTheModesOfAnOutput) {
+  constexpr uint32_t kBytes = sizeof(UtilityMode) / 4, kList = 14, kFlags = 0x02010201;
+  session.miniport.AlterReply(kRequestReadModeList, [](host::Reply& reply) {
+    auto& list = *reinterpret_cast<ModeListReply*>(&reply.bytes[0]);
+    list = {};
+    for (uint32_t i = 0; i < 3; ++i) list.entries[i] = {{30 + i, 700 + i, 500 + i, 50 + i}, {0, 1, 0, 1}};
+    list.count = 3;
+  });
+  PreferredModeReply current = {{31, 1, 2, 3}, 1};
+  uint32_t asked = 0;
+  session.miniport.AlterReply(kRequestPreferredMode, [&](host::Reply& reply) {
+    asked = *static_cast<const uint32_t*>(reply.input);
+    std::memcpy(&reply.bytes[0], &current, sizeof current);
+  });
+  Say<OutputInformation>(kRequestHeadInfo, [](OutputInformation& information) { information.hasModeList = 1; });
+  const auto mode = [](uint32_t i) {  // the flags begin behind the standard's byte
+    return Words{700 + i, 500 + i, 32, 50 + i, (30 + i) | kFlags << 8, kFlags >> 24};
+  };
+  const auto ask = [&](uint32_t mask) { return session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 1, mask}); };
+  Compare(Trimmed(ask(1).words), {1, 1});
+  session.miniport.SetParameter(kParameterPreferredMode, 1, 1);
+  Compare(Trimmed(ask(1).words), {1, 2});
+  Compare(ask(4).Part(0, 8), Words{4, 0} + mode(1));
+  EXPECT_EQ(asked, 1u);
+  current.mode.id = 99;  // not in the list
+  Compare(ask(4).Part(0, 6), {4, 0, 1, 2, 32, 3});
+  current.valid = 0;
+  Compare(Trimmed(ask(4).words), {4});
+  const auto list = ask(2);
+  for (uint32_t i = 0; i < 3; ++i) Compare(list.Part(kList + i * kBytes, 6), mode(i));
+  Compare(list.Part(kList + 3 * kBytes, 4), Words(4));
+
+  Hear(kRequestSetPreferredMode, 0, 5);
+  const auto set = [&](uint32_t mask, uint32_t isTest = 0) {
+    return session.Ask(kSetOutputParameters, {kFeaturePreferredMode, 1, isTest, mask, 1, 11, 12, 13, 14, 0x1015})[0];
+  };
+  EXPECT_EQ(set(5, 1), 5u);
+  Compare(heard, {});
+  EXPECT_EQ(session.miniport.Parameter(kParameterPreferredMode, 1), 1u);
+  EXPECT_EQ(set(7), 5u);
+  Compare(heard, {1, 11, 12, 14, 0x15});
+  EXPECT_EQ(session.miniport.Parameter(kParameterPreferredMode, 1), 0u);
+  for (const auto& [request, left] :
+       {std::pair<uint32_t, uint32_t>{kRequestSetPreferredMode, 1}, {kRequestSetHeadParam, 4}}) {
+    session.miniport.RefuseRequest(1, request);
+    EXPECT_EQ(set(5), left);
+    session.miniport.RefuseRequest(0);
+  }
+}
+
+// Which output stands where in a row of them.
+TEST(WholeFeatures, OrderOutputs) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{160, 96, 60}};
+  profile.miniport.outputs = 3;
+  Session session(profile);
+  const auto show = [&](uint32_t width) {
+    return session.EnableHead(0, host::Mode(width, 96, 32)) && session.heads[0]->EnableSurface();
+  };
+  ASSERT_TRUE(session.Load() && show(160));
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  const auto order = [&] { return session.Ask(kAskOutputOrder).Part(0, 6); };
+  session.miniport.SetParameter(kParameterOutputOrder, 0x00020301);
+  Compare(order(), {1, 0, 0, 0, 0, 0});  // one output has no order
+  ASSERT_EQ(session.Ask(kSetFeature, {kFeatureGrid3x1, 1})[0], 1u);
+  session.DisableHead(0);
+  ASSERT_TRUE(show(480));
+  Compare(order(), {1, 0, 2, 1, kNone, 1});
+  const auto set = [&](const Words& fields) { return session.Panel().Ask(kSetOutputOrder, fields); };
+  Compare(set({1, 1, 0, 2, kNone}).Part(0, 2), {1, 1});
+  Compare(order(), {1, 0, 2, 1, kNone, 1});
+  Compare(set({0, 1, 0, 2, kNone}).Part(0, 2), {1, 1});
+  Compare(order(), {1, 1, 0, 2, kNone, 1});
+  Compare(set({0, kNone, 0, 1, kNone}).Part(0, 2), {1, 1});  // these two change places
+  Compare(order(), {1, 0, 1, 2, kNone, 1});
+  for (const Words& wrong : {Words{0, 4, 0, 1, kNone}, {0, 3, 0, 1, kNone}, {0, 1, 1, kNone, kNone}})
+    EXPECT_EQ(set(wrong).result, kRequestFailed);
+  Compare(order(), {1, 0, 1, 2, kNone, 1});
 }
 
 TEST_F(WholeAnswers, SpanBothHeadsTogether) {
