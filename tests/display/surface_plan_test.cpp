@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -51,6 +53,17 @@ TEST(DisplaySurfacePlan, TakesOverWhatIsASurface) {
   expected[1] = reply.surfaces[1];
   DisplayPlanSerialize(&plan, back);
   EXPECT_EQ(std::memcmp(back, expected, sizeof back), 0);
+
+  // A new answer takes the old one's place, also in the pools.
+  const std::vector<uint32_t> free(std::begin(plan.freeBytes), std::end(plan.freeBytes));
+  DisplayPlanFill(&plan, reply);
+  EXPECT_TRUE(std::equal(free.begin(), free.end(), plan.freeBytes));
+  DisplayPlanFill(&plan, {});
+  EXPECT_EQ(DisplayPlanSlotAt(&plan, 0), nullptr);
+  EXPECT_EQ(plan.freeBytes[0], 16 * kMB);
+  EXPECT_EQ(plan.freeBytes[1], 16 * kMB);
+  EXPECT_EQ(plan.freeBytes[4], 0u);
+  EXPECT_EQ(plan.freeBytes[5], 1 * kMB);
 }
 
 TEST(DisplaySurfacePlan, AddsSurfacesWhereThereIsRoom) {
