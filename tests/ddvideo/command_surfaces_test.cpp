@@ -283,6 +283,68 @@ TEST_F(CommandSurfaces, PutPicturesTogether) {
   }
 }
 
+// A part of one picture goes to another place of the other, and a window over that leaves two pieces of it.
+TEST_F(CommandSurfaces, PutPartsOfPicturesTogether) {
+  Start();
+  Commands commands(*session, process);
+  ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdProcessing), kVideoCmdDone);
+  auto& block = commands.As<VideoProcessBlock>();
+  constexpr LONG kLeft = 5, kTop = 3, kColumns = 20, kLines = 14, kToLeft = 11, kToTop = 7;
+  auto source = Picture(40, 30), target = Picture(60, 50);
+  Paint(*source, [](LONG x, LONG y) { return Word(Pattern(x, y)); });
+  std::shared_ptr<host::DrawSurface> planes[3];
+  uint32_t names[3] = {};
+  for (int k = 0; k < 3; ++k) {
+    planes[k] = directDraw->Create({.width = 40, .height = 30, .format = kGrey8, .caps = DDSCAPS_TEXTURE});
+    ASSERT_TRUE(planes[k]);
+    Paint(*planes[k], [&](LONG x, LONG y) {
+      const Wanted colour = Pattern(x, y);
+      return uint32_t(k == 0 ? colour.red : k == 1 ? colour.green : colour.blue);
+    });
+    block = {};
+    block.flags = kProcessSetPlane0 << k;
+    ASSERT_EQ(commands.Blt(nullptr, {0, 0, 1, 1}, planes[k]->Local(), {0, 0, 1, 1}), DD_OK);
+    names[k] = block.planes[k];
+  }
+  block = {};
+  block.flags = kProcessQuerySource;
+  ASSERT_EQ(commands.Blt(nullptr, {0, 0, 1, 1}, source->Local(), {0, 0, 1, 1}), DD_OK);
+  const uint32_t name = block.source.surface;
+
+  constexpr uint32_t kCopy = 0, kTwice = kProcessStretch;
+  for (const uint32_t flags : {kCopy, uint32_t{kProcessEvenLines}, uint32_t{kProcessOddLines}, kTwice,
+                               uint32_t{kProcessMirrorX}, uint32_t{kProcessMirrorY}, uint32_t{kProcessGrey},
+                               uint32_t{kProcessJoinPlanes}}) {
+    SCOPED_TRACE(testing::Message() << "flags " << std::hex << flags);
+    const LONG scale = flags == kTwice ? 2 : 1;
+    const RECTL from = {kLeft, kTop, kLeft + kColumns, kTop + kLines},
+                to = {kToLeft, kToTop, kToLeft + scale * kColumns, kToTop + scale * kLines};
+    ASSERT_EQ(target->Fill({0, 0, 60, 50}, 0x102030), DD_OK);
+    block = {};
+    block.flags = flags;
+    block.source.surface = name;
+    block.source.qualifiers = flags ? 0 : uint32_t{kSideSurface};
+    block.sourceRectangle = from;
+    std::copy(names, names + 3, block.planes);
+    const LONG hole = kToLeft + 6, holeEnd = kToLeft + 9;
+    for (const RECTL& piece : {RECTL{to.left, to.top, hole, to.bottom}, {holeEnd, to.top, to.right, to.bottom}})
+      ASSERT_EQ(commands.Blt(target->Local(), piece, nullptr, {0, 0, 1, 1}, [&](DD_BLTDATA& request) {
+        request.IsClipped = TRUE;
+        request.rOrigDest = to;
+      }), DD_OK);
+    ExpectPixels(*target, [&](LONG x, LONG y) {
+      const bool isDrawn = x >= to.left && x < to.right && y >= to.top && y < to.bottom && (x < hole || x >= holeEnd);
+      if (!isDrawn || (flags == kProcessEvenLines && y % 2) || (flags == kProcessOddLines && y % 2 == 0))
+        return Wanted{0x10, 0x20, 0x30};
+      LONG column = (x - kToLeft) / scale, line = (y - kToTop) / scale;
+      if (flags == kProcessMirrorX) column = kColumns - 1 - column;
+      if (flags == kProcessMirrorY) line = kLines - 1 - line;
+      const Wanted colour = Pattern(kLeft + column, kTop + line);
+      return flags == kProcessGrey ? Wanted{colour.blue, colour.blue, colour.blue} : colour;
+    });
+  }
+}
+
 // One byte after the other, and as wide as textures can't be; then films, of which one field is new.
 TEST_F(CommandSurfaces, UnpackBytesAndWeaveFilms) {
   Start();
