@@ -118,6 +118,41 @@ TEST(DisplayPan, TheViewFollowsThePointerInsideItsBounds) {
   EXPECT_EQ(odd.view.bottom, 1050);
 }
 
+// Step by step, as long as the pointer is beyond the zone in which nothing moves, and the view still inside its bounds.
+TEST(DisplayPan, TheViewGoesNoFartherThanItMust) {
+  constexpr RECTL kBounds = {0, 0, 1000, 700};
+  const auto sides = [](const RECTL& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
+  for (const SIZEL steps : {SIZEL{1, 1}, {8, 1}, {16, 4}}) {
+    for (const uint32_t mode : {kPanAtEdge, kPanCentred}) {
+      CPanViewportOrigin viewport(steps.cx, steps.cy, {320, 160, 620, 360}, kBounds);
+      viewport.PanSetMode(mode);
+      RECTL view = {320, 160, 620, 360}, zone = {320, 160, 619, 359};
+      if (mode == kPanCentred) {
+        const LONG left = (470 - steps.cx / 2) / steps.cx * steps.cx, top = (260 - steps.cy / 2) / steps.cy * steps.cy;
+        zone = {left, top, left + steps.cx, top + steps.cy};
+      }
+      for (uint32_t i = 0, random = 5; i < 400; ++i, random = random * 1664525 + 1013904223) {
+        const POINTL at = {LONG(random >> 8 & 1023), LONG(random >> 18 & 1023) * 3 / 4};
+        const RECTL before = view;
+        const bool isInside = at.x <= kBounds.right && at.y <= kBounds.bottom;
+        const auto move = [&](LONG RECTL::*low, LONG RECTL::*high, LONG point, LONG step) {
+          for (const LONG by : {step, -step})
+            while ((by > 0 ? point > zone.*high && view.*high + by <= kBounds.*high
+                           : point < zone.*low && view.*low + by >= kBounds.*low)) {
+              for (RECTL* each : {&view, &zone}) each->*low += by, each->*high += by;
+            }
+        };
+        if (isInside) move(&RECTL::left, &RECTL::right, at.x, steps.cx);
+        if (isInside) move(&RECTL::top, &RECTL::bottom, at.y, steps.cy);
+        ASSERT_EQ(viewport.FollowPoint(at.x, at.y), BOOL(sides(view) != sides(before))) << at.x << ", " << at.y;
+        ASSERT_EQ(sides(viewport.view), sides(view)) << at.x << ", " << at.y << " in mode " << mode;
+        ASSERT_EQ(viewport.lastOrigin.x, view.left);
+        ASSERT_EQ(viewport.lastOrigin.y, view.top);
+      }
+    }
+  }
+}
+
 TEST(DisplayPan, ALinkedViewStaysInsideTheFollowedDesktop) {
   for (RECTL given :
        {RECTL{-100000, 0, 100000, 5}, RECTL{5000, 5000, 6000, 6000}, RECTL{0, 0, 0, 0}, RECTL{9, 9, 3, 3}}) {

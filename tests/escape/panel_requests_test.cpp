@@ -270,6 +270,35 @@ TEST_F(PanelRequests, HearOfChangesOfTheHead) {
   NotifyBroadcast(session.Pdev()->notifyList, 1);
 }
 
+// Of all that can happen, each kind of registration hears one thing.
+TEST_F(PanelRequests, HearOnlyWhatTheyFollow) {
+  host::Process process;
+  const host::InProcess inside(process);
+  const HANDLE event = process.CreateEvent();
+  const uint32_t handle = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(event));
+  struct Case { uint32_t code, kind, heard; };
+  for (const Case& c : {Case{kFollowDisplay, 1, 1 << 1}, {kFollowDisplay, 2, 1 << 14}, {kFollowDisplay, 3, 1 << 15},
+                        {kFollowDisplay, 6, 1 << 16}, {kFollowDisplay, 0, 0}, {kFollowDisplay, 5, 0},
+                        {kFollowDisplay, 7, 0}, {kFollowHead, 0, 1 << 0}, {kFollowView, 0, 1 << 4}}) {
+    SCOPED_TRACE(testing::Message() << std::hex << c.code << ", kind " << c.kind);
+    const auto follow = [&](uint32_t isOn) {
+      const Words fields = c.code == kFollowDisplay ? Words{c.kind, isOn, 7, 0, 0, 0, handle}
+                                                    : Words{7, 0, 0, 0, isOn, handle};
+      return session.Panel().Ask(c.code, fields, 4)[0];
+    };
+    EXPECT_EQ(follow(1), c.heard != 0);
+    uint32_t heard = 0;
+    for (uint32_t bit = 0; bit < 18; ++bit) {
+      NotifyBroadcast(session.Pdev()->notifyList, 1u << bit);
+      if (process.WaitEvent(event, 0)) heard |= 1u << bit;
+    }
+    EXPECT_EQ(heard, c.heard);
+    EXPECT_EQ(follow(0), c.heard != 0);
+    NotifyBroadcast(session.Pdev()->notifyList, 0x3FFFF);
+    EXPECT_FALSE(process.WaitEvent(event, 0));
+  }
+}
+
 TEST_F(PanelRequests, SteerTheZoomAndAskForModes) {
   EXPECT_EQ(session.Ask(kSetPanMode, {1})[0], 1u);
   EXPECT_EQ(session.Ask(kAskPanMode)[0], 1u);
