@@ -1,6 +1,7 @@
 // What utilities and the hardware pointer learn about a head that shows a desktop.
 #include "driver/display/head_queries.h"
 
+#include <algorithm>
 #include <array>
 
 #include "driver/core/device_lock.h"
@@ -9,6 +10,7 @@
 #include "driver/display/colour_adjust.h"
 #include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
+#include "driver/display/mode_set.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -209,6 +211,40 @@ TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {
 
   HeadViewsDetach(manager->views, config);
   EXPECT_FALSE(planes.isAttached);
+}
+
+TEST_F(HeadQueries, DesktopsAreSmallerByTheirGaps) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayHead& head = *Pdev()->displayHead;
+  const ModeRecord before = head.layoutMode;
+  struct Case { uint32_t columns, rows, gaps[3], rowGap, width, height; };
+  for (const Case& c : {Case{1, 1, {10, 20, 30}, 6, 900, 700}, {2, 1, {10, 0, 0}, 6, 890, 700},
+                        {3, 1, {10, 20, 0}, 6, 870, 700}, {4, 1, {10, 20, 30}, 6, 840, 700},
+                        {2, 2, {10, 20, 30}, 6, 890, 694}, {1, 2, {10, 20, 30}, 6, 900, 700}}) {
+    head.layoutMode.columns = c.columns;
+    head.layoutMode.rows = c.rows;
+    std::copy(std::begin(c.gaps), std::end(c.gaps), head.layoutMode.columnGaps);
+    head.layoutMode.rowGap = c.rowGap;
+    for (const uint32_t isOn : {0, 1}) {
+      session.miniport.SetParameter(kParameterGapCompensation, isOn);
+      EXPECT_EQ(DisplayWidthLessBorders(Pdev(), &head, 900), isOn ? c.width : 900) << c.columns << " x " << c.rows;
+      EXPECT_EQ(DisplayHeightLessBorders(Pdev(), &head, 700), isOn ? c.height : 700) << c.columns << " x " << c.rows;
+    }
+  }
+  head.layoutMode = before;
+}
+
+TEST_F(HeadQueries, BeginWithTheBoardsWayToPan) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayHead copy(Pdev());
+  for (const auto& [stored, options, mode] :
+       {std::array<uint32_t, 3>{0, 0, 2}, {0, 1 << 4, 1}, {0, 0xEF, 2}, {3, 1 << 4, 3}}) {
+    session.miniport.SetParameter(kParameterPanMode, stored);
+    session.miniport.Shared().headOptions = static_cast<uint8_t>(options);
+    ASSERT_TRUE(DisplayHeadInit(&copy, Pdev()));
+    EXPECT_EQ(copy.parameters.zoom.panMode, mode);
+    EXPECT_EQ(copy.parameters.zoom.factor, 1u);
+  }
 }
 
 TEST_F(HeadQueries, KnowTheBoard) {
