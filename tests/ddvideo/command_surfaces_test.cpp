@@ -276,6 +276,16 @@ TEST_F(CommandSurfaces, PutPicturesTogether) {
       });
       block.source.surface = 0;
     }
+    // Each has to hold the whole part.
+    const uint32_t whole = block.planes[1];
+    for (const SIZEL& size : {SIZEL{kSide - 1, 2 * kLines}, {2 * kSide, kLines - 1}}) {
+      auto small = directDraw->Create(
+          {.width = DWORD(size.cx), .height = DWORD(size.cy), .format = format, .caps = DDSCAPS_TEXTURE});
+      ASSERT_TRUE(small);
+      ASSERT_EQ(run(kProcessSetPlane1, small.get(), nullptr), DD_OK);
+      EXPECT_EQ(run(flag, nullptr, target.get()), E_INVALIDARG);
+    }
+    block.planes[1] = whole;
     // They go, and with them their names.
     const uint32_t name = block.planes[0];
     planes[0].reset();
@@ -710,6 +720,15 @@ TEST_F(CommandSurfaces, CopyMemoryOfSurfaces) {
       ASSERT_EQ(bytes[y * kSide + x] & 0xFFFFFF, Word(Pattern(index / 4 % kSide, index / 4 / kSide * 4 + index % 4)))
           << x << ", " << y;
     }
+  // A part, to another place.
+  block = good;
+  block.sourceRectangle = {3, 6, 13, 26};
+  block.targetRectangle = {9, 2, 19, 22};
+  ASSERT_EQ(target->Fill(kAll, 0x102030), DD_OK);
+  ASSERT_EQ(run(), DD_OK);
+  ExpectPixels(*target, [](LONG x, LONG y) {
+    return x >= 9 && x < 19 && y >= 2 && y < 22 ? Pattern(x - 6, y + 4) : Wanted{0x10, 0x20, 0x30};
+  });
   // And back.
   ASSERT_EQ(target->Fill(kAll, 0x445566), DD_OK);
   block = {};

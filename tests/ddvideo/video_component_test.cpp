@@ -14,6 +14,9 @@ namespace {
 constexpr LONG kWidth = 160, kHeight = 100;
 constexpr RECTL kAll = {0, 0, 64, 48};
 constexpr LONG kColumns = kAll.right, kLines = kAll.bottom;
+// Greys come from within larger pictures.
+constexpr LONG kWideColumns = kColumns + 9, kWideLines = kLines + 5;
+constexpr RECTL kInside = {7, 3, 7 + kColumns, 3 + kLines};
 constexpr DDPIXELFORMAT k565 = host::RgbFormat(16, 0xF800, 0x7E0, 0x1F), kBytes = host::RgbFormat(8, 0, 0, 0);
 
 using Pixels = std::vector<uint32_t>;
@@ -227,14 +230,16 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
     for (const int kind : {0, 1, 2, 3, 4, 5}) {
       SCOPED_TRACE(testing::Message() << shown.quarterTurns << " turns, kind " << kind);
       const bool isWide = kind == 1 || kind == 3, hasTable = kind == 2 || kind == 3, isColour = kind >= 4;
-      const Pixels picture = Random(isColour ? 0xFFFFFF : isWide ? 0xFFFF : 0xFF);
-      const auto source = isColour ? Make(picture) : Make(picture, isWide ? k565 : kBytes);
+      const Pixels picture = Random(isColour ? 0xFFFFFF : isWide ? 0xFFFF : 0xFF, kWideColumns * kWideLines);
+      const auto source =
+          isColour ? Make(picture, {}, kWideColumns) : Make(picture, isWide ? k565 : kBytes, kWideColumns);
       ASSERT_TRUE(source);
       ASSERT_EQ(screen->Fill({0, 0, size.cx, size.cy}, 0x123456), DD_OK);
       if (isColour) {  // the other function draws there, too
         VideoProcessBlock block = {};
         block.flags = kind == 4 ? kProcessStretch | kProcessFilterNone : kProcessEvenLines;
         block.source.surface = four.NameOf(*source);
+        block.sourceRectangle = kInside;
         block.targetRectangle = kPlace;
         ASSERT_EQ(four.Blit(block, *screen, kPlace, {.window = &window}), DD_OK);
       } else {
@@ -242,6 +247,7 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
         block.flags = kPresentDraw | kPresentHighBytes;
         block.source.surface = nine.NameOf(*source);
         if (hasTable) block.palette.surface = nine.NameOf(*table);
+        block.sourceRectangle = kInside;
         block.targetRectangle = kPlace;
         ASSERT_EQ(nine.Blit(block, *screen, kPlace, {.window = &window}), DD_OK);
       }
@@ -249,7 +255,7 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
         const auto holds = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
         if (!holds(kPlace) || holds(covers[0]) || holds(covers[1]) || (kind == 5 && (y - kPlace.top) % 2))
           return 0x123456u;
-        const uint32_t pixel = picture[(y - kPlace.top) * kColumns + x - kPlace.left];
+        const uint32_t pixel = picture[(y - kPlace.top + kInside.top) * kWideColumns + x - kPlace.left + kInside.left];
         const uint32_t value = isWide ? pixel >> 8 : pixel;
         return isColour ? pixel : Grey(hasTable ? 255 - value : value);
       }, size.cx), "");
@@ -283,8 +289,8 @@ TEST_F(VideoComponent, DrawsGreysOfTenBits) {
     ASSERT_TRUE(table);
     for (const int kind : {0, 1, 2}) {  // through a table or not
       SCOPED_TRACE(testing::Message() << shown.pixelMode << ", " << shown.quarterTurns << " turns, kind " << kind);
-      const Pixels picture = Random(kind == 2 ? 0xFF : 0xFFFF);
-      const auto source = Make(picture, kind == 2 ? kBytes : k565);
+      const Pixels picture = Random(kind == 2 ? 0xFF : 0xFFFF, kWideColumns * kWideLines);
+      const auto source = Make(picture, kind == 2 ? kBytes : k565, kWideColumns);
       ASSERT_TRUE(source);
       const SIZEL size = screen->Size();
       ASSERT_EQ(screen->Fill({0, 0, size.cx, size.cy}, 0), DD_OK);
@@ -292,6 +298,7 @@ TEST_F(VideoComponent, DrawsGreysOfTenBits) {
       block.flags = kPresentDraw | kPresentHighBytes;
       block.source.surface = function.NameOf(*source);
       if (kind) block.palette.surface = function.NameOf(*table);
+      block.sourceRectangle = kInside;
       block.targetRectangle = kPlace;
       ASSERT_EQ(function.Blit(block, *screen, kPlace, {.window = &window}), DD_OK);
       session->board.Run();
@@ -304,7 +311,8 @@ TEST_F(VideoComponent, DrawsGreysOfTenBits) {
           const auto holds = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
           uint32_t level = 0;
           if (holds(kPlace) && !holds(cover)) {
-            const uint32_t pixel = picture[(y - kPlace.top) * kColumns + x - kPlace.left];
+            const uint32_t pixel =
+                picture[(y - kPlace.top + kInside.top) * kWideColumns + x - kPlace.left + kInside.left];
             level = (kind == 0 ? pixel : entries[kind == 1 ? pixel >> 8 : pixel]) >> 6;
           }
           if (shown.pixelMode == 3) level = ramps.red[level] >> 6;

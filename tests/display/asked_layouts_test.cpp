@@ -151,6 +151,7 @@ TEST_F(AskedLayouts, OfWideDesktops) {
                   head.isPartitioned = hasParts;
                 }), c.asked);
       EXPECT_EQ(isPartitioned, hasParts);
+      EXPECT_EQ(changes & (kChangeRefresh | kChangeSize | kChangeLayout), kChangeRefresh | kChangeSize | kChangeLayout);
     }
   }
   // Two outputs are there already: the mode that was set last stays.

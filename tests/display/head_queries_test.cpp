@@ -198,6 +198,17 @@ TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {
     EXPECT_EQ(planes.scale[3], height) << factor;
   }
 
+  // A part of it is enlarged with the rest.
+  HeadView& view = manager->views->views[0];
+  const HeadView before = view;
+  view.source = {10, 20, 70, 100};
+  view.isClipped = TRUE;
+  EXPECT_TRUE(HeadViewZoom(manager->views, config, 2 << 16 | 4, 0));
+  EXPECT_TRUE(RectEqual(planes.clip, {20, 80, 140, 400}));
+  EXPECT_EQ((std::array{planes.scale[0], planes.scale[1], planes.scale[2], planes.scale[3]}),
+            (std::array{60, 120, 80, 320}));
+  view = before;
+
   // Colours follow the adjustment once an output takes them that way.
   manager->views->views[0].usesColours = TRUE;
   ColorAdjustBlock colours = kNeutralColours;

@@ -42,6 +42,7 @@ TEST(DisplaySurfacePlan, TakesOverWhatIsASurface) {
 
   EXPECT_EQ(DisplayPlanSlotByKind(&plan, 2)->layout.Width(), 832u);
   EXPECT_EQ(DisplayPlanSlotByKind(&plan, 2)->layout.placement, 0x2000u);
+  EXPECT_EQ(DisplayPlanSlotByKind(&plan, 2)->layout.Height(), 600u);
   EXPECT_EQ(DisplayPlanPrimarySlot(&plan)->layout.Width(), 801u);
   EXPECT_EQ(DisplayPlanPrimarySlot(&plan)->layout.Format(), 0x30u);
   EXPECT_EQ(DisplayPlanSlotAt(&plan, 1), DisplayPlanPrimarySlot(&plan));

@@ -668,6 +668,7 @@ TEST_F(WholeAnswers, KnowTheModesOfAnOutput) {
   };
   const auto ask = [&](uint32_t mask) { return session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 1, mask}); };
   Compare(Trimmed(ask(1).words), {1, 1});
+  Compare(Trimmed(session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 4, 7}).words), {});
   session.miniport.SetParameter(kParameterPreferredMode, 1, 1);
   Compare(Trimmed(ask(1).words), {1, 2});
   Compare(ask(4).Part(0, 8), Words{4, 0} + mode(1));
@@ -726,6 +727,82 @@ TEST(WholeFeatures, OrderOutputs) {
   for (const Words& wrong : {Words{0, 4, 0, 1, kNone}, {0, 3, 0, 1, kNone}, {0, 1, 1, kNone, kNone}})
     EXPECT_EQ(set(wrong).result, kRequestFailed);
   Compare(order(), {1, 0, 1, 2, kNone, 1});
+}
+
+// Older utilities know three settings, by numbers of their own.
+TEST_F(WholeAnswers, SpeakToOldUtilities) {
+  struct Case { uint32_t number, value; Words before, change, after; };
+  for (const Case& c : {Case{7, 1, {1}, {1, 1}, {1}}, {13, 1, {1}, {1}, {1, 1}}, {14, 2, {1}, {1}, {1, 2}},
+                        {12, 1, {}, {}, {}}}) {
+    Compare(Answer(kAskOldSetting, {c.number}), c.before);
+    Compare(Answer(kSetOldSetting, {c.number, c.value}), c.change);
+    Compare(Answer(kAskOldSetting, {c.number}), c.after);
+  }
+}
+
+// A mode has to fit into the desktop's surface on both sides, even where the output has it.
+TEST_F(WholeAnswers, SetModesThatFitIntoTheDesktop) {
+  EXPECT_EQ(session.Ask(kSetMode, {0, 0, 128, 100, 32, 0}, 0)[0], 0u);
+  EXPECT_EQ(session.Ask(kSetMode, {0, 0, 160, 96, 32, 0}, 1)[0], 0u);
+  EXPECT_EQ(session.Ask(kSetMode, {0, 0, 128, 100, 32, 0}, 1)[0], 1u);
+}
+
+// Flags of kinds that nobody asked about don't show.
+TEST_F(WholeAnswers, TellFlagsApart) {
+  uint32_t flags = 0;
+  session.miniport.AlterReply(kRequestOutputFlags,
+                              [&](host::Reply& reply) { std::memcpy(&reply.bytes[0], &flags, sizeof flags); });
+  for (const auto& [code, kind, bit] :
+       {std::array<uint32_t, 3>{kAskPropertyRange, 1, 1}, {kAskPropertyRange, 2, 2}, {kAskPropertyRange, 16, 3},
+        {kAskPropertyRange, 8, 4}, {kAskPropertyRange, 4, 5}, {kAskPropertyRange, 32, 6},
+        {kAskSecondPropertyFlag, 32, 7}, {kAskSecondPropertyFlag, 64, 8}, {kAskSecondPropertyFlag, 4, 9}}) {
+    flags = 1u << bit;
+    EXPECT_EQ(session.Ask(code, {kind})[0], 1u) << bit;
+    flags = ~flags;
+    EXPECT_EQ(session.Ask(code, {kind})[0], 0u) << bit;
+  }
+  EXPECT_EQ(session.Ask(kAskOutputFlags)[0], flags & 7);
+
+  OutputInformation information = {};
+  session.miniport.AlterReply(kRequestHeadInfo, [&](host::Reply& reply) {
+    std::memcpy(&reply.bytes[0], &information, sizeof information);
+  });
+  information.isType3 = 1;
+  for (const auto& [options, usable] : {std::pair<uint8_t, uint32_t>{0xEF, 0}, {0x10, 1}}) {
+    session.miniport.Shared().headOptions = options;
+    EXPECT_EQ(session.Ask(kAskOutput, {1}).As<OutputDescription>().flags & OutputDescription::kUsable, usable);
+  }
+}
+
+// Where the outputs show another picture than the desktop's own pixels.
+TEST(WholeFeatures, DescribeOtherPictures) {
+  for (const auto& [kind, pixelMode, alpha] : {std::array<uint32_t, 3>{kSurfaceDeeper, 1, 0xC0000000},
+                                               {kSurfaceDeeper, 2, 0x80000000},
+                                               {kSurfaceTurned, 0, 0xFF000000}}) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{160, 96, 60}};
+    profile.miniport.shown = {kind, kind == kSurfaceTurned, pixelMode};
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(160, 96, 32)) && session.heads[0]->EnableSurface());
+    Compare(session.Ask(kAskChannelMasks).Part(0, 4), pixelMode ? Words{0x3FF00000, 0xFFC00, 0x3FF, alpha}
+                                                                : Words{0xFF0000, 0xFF00, 0xFF, alpha});
+    if (kind == kSurfaceTurned) Compare(session.Ask(kTryFeature, {kFeatureBorders, 0, 0}).Part(0, 4), {1, 96, 160, 32});
+  }
+}
+
+// The view is where the pointer was, whatever else about it changes.
+TEST_F(WholeAnswers, KeepTheViewAtThePointer) {
+  ASSERT_EQ(session.Ask(kSetZoom, {2})[0], 1u);
+  DrvMovePointer(session.heads[0]->Surface(), 150, 20, nullptr);
+  ASSERT_EQ(session.Ask(kSetPanMode, {1})[0], 1u);
+  Compare(session.Ask(kAskView).Part(0, 2), {80, 0});
+  DrvMovePointer(session.heads[0]->Surface(), 60, 50, nullptr);
+  const Words view = session.Ask(kAskView).Part(0, 2);
+  EXPECT_NEAR(int(view[0]), 20, 8);
+  EXPECT_NEAR(int(view[1]), 26, 1);
+  ASSERT_EQ(session.Ask(kSetPanMode, {0})[0], 1u);
+  ASSERT_EQ(session.Ask(kSetPanMode, {1})[0], 1u);
+  Compare(session.Ask(kAskView).Part(0, 2), view);
 }
 
 TEST_F(WholeAnswers, SpanBothHeadsTogether) {
