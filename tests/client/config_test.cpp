@@ -1,4 +1,8 @@
 // What programs learn of boards and settings.
+#include <array>
+#include <cstring>
+#include <utility>
+
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -26,6 +30,55 @@ TEST_F(ClientConfig, TellsHowFarVerticesMayLie) {
     for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(reply.guardBand[i], expected[i]) << i;
     EXPECT_EQ(reply.contexts, 8u);
     EXPECT_EQ(reply.largestList, 0xFFFFu);
+  }
+}
+
+// Each setting has a word of its own, and changes no other.
+TEST_F(ClientConfig, TellsSettings) {
+  const auto ask = [&] {
+    Program program(session, {0, 0, 50, 50});
+    ClientConfigReply reply = {};
+    EXPECT_EQ(program.Ask(ClientGetConfig(), &reply), 0u);
+    std::array<uint32_t, sizeof reply / 4> words;
+    std::memcpy(words.data(), &reply, sizeof reply);
+    return words;
+  };
+  const auto usual = ask();
+  constexpr struct { const char* option; uint32_t value; uint32_t ClientConfigReply::*field;
+  } kCases[] = {{"3D.HwTransformLight", 0, &ClientConfigReply::transformsVertices},
+                {"OGL.PolygonOffset", 0, &ClientConfigReply::polygonOffset},
+                {"OGL.WideLines", 0, &ClientConfigReply::wideLines},
+                {"OGL.SmoothWideLines", 0, &ClientConfigReply::smoothWideLines},
+                {"OGL.RCoordExpansion", 1, &ClientConfigReply::rCoordExpansion},
+                {"OGL.VeryFastDrawPixels", 0, &ClientConfigReply::veryFastDrawPixels},
+                {"OGL.DitheringDefault", 0, &ClientConfigReply::dithering},
+                {"OGL.RoundAAPoints", 0, &ClientConfigReply::roundPoints},
+                {"OGL.ContextTraceDisabled", 1, &ClientConfigReply::contextTraceDisabled},
+                {"OGL.UseSystemMemForSecDma", 1, &ClientConfigReply::systemMemoryForCommands},
+                {"OGL.MultiMonitor", 0, &ClientConfigReply::multiMonitor},
+                {"OGL.VertexArrayObjectSupport", 0, &ClientConfigReply::vertexArrayObjects},
+                {"OGL.FastContextSwitching", 1, &ClientConfigReply::fastContextSwitching},
+                {"OGL.TripleBuffer", 1, &ClientConfigReply::tripleBuffer},
+                {"OGL.HwPixelBuffer", 1, &ClientConfigReply::hwPixelBuffer},
+                {"OGL.PolygonOptForVoxella", 1, &ClientConfigReply::polygonOptions},
+                {"System.VSyncInt", 1, &ClientConfigReply::vsyncInterval},
+                {"OGL.ForceMonitor", 7, &ClientConfigReply::forceMonitor},
+                {"OGL.TextureCompress", 5, &ClientConfigReply::textureCompress},
+                {"OGL.DisplayListMode", 9, &ClientConfigReply::displayListMode}};
+  for (const auto& [option, value, field] : kCases) {
+    SCOPED_TRACE(option);
+    ClientConfigReply reply;
+    std::memcpy(&reply, usual.data(), sizeof reply);
+    const uint32_t before = std::exchange(reply.*field, value);
+    EXPECT_NE(before, value);
+    std::array<uint32_t, sizeof reply / 4> expected;
+    std::memcpy(expected.data(), &reply, sizeof reply);
+    for (const uint32_t each : {value, before}) {
+      session.DisableHead(0);
+      session.miniport.SetOption(option, each);
+      ASSERT_TRUE(EnableDevice());
+      EXPECT_EQ(ask(), each == value ? expected : usual);
+    }
   }
 }
 

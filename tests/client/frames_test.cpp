@@ -91,6 +91,50 @@ TEST_F(ClientFrames, ShowSeveralWindows) {
   program->process.Free(windows);
 }
 
+// Windows that nothing covers may lie over each other. What holds both is shown once.
+TEST_F(ClientFrames, ShowWindowsThatOverlap) {
+  constexpr RECTL kPlaces[][2] = {{{10, 20, 60, 50}, {40, 30, 90, 80}},    // to the lower right
+                                  {{140, 70, 190, 130}, {110, 30, 160, 90}},  // to the upper left
+                                  {{210, 70, 260, 95}, {240, 40, 300, 80}},  // to the upper right
+                                  {{20, 150, 110, 200}, {30, 160, 50, 170}}};  // inside
+  ClientPresent fill = Frame(0, client::kBack);
+  fill.flags = kPresentFromDestination | kPresentUncutBoxes;
+  auto* windows = static_cast<uint32_t*>(program->process.Allocate(8));
+  std::optional<Program> pairs[std::size(kPlaces)][2];
+  const auto follow = [&](std::optional<Program>& one, const RECTL& place) {
+    one.emplace(session, place);
+    ClientFollowWindow request;
+    request.window = one->Window();
+    request.isWhole = 1;
+    uint32_t nothing = 0;
+    ASSERT_EQ(one->Escape(kEscapeFollowWindow, sizeof request, &request, sizeof nothing, &nothing), 1u);
+  };
+  Parts expected;
+  std::optional<Program> desktop;
+  follow(desktop, {0, 0, 320, 240});
+  fill.window = desktop->Window();
+  fill.parameters[1] = kRed;
+  fill.to = {0, 0, 0, 320, 240, 1};
+  ASSERT_EQ(program->Ask(fill), 0u);
+  for (uint32_t i = 0; i < std::size(kPlaces); ++i) {
+    for (const uint32_t k : {0, 1}) {
+      follow(pairs[i][k], kPlaces[i][k]);
+      windows[k] = pairs[i][k]->Window();
+    }
+    ClientPresent request = Frame(client::kBack, client::kFront);
+    request.flags |= kPresentManyWindows | kPresentUncutBoxes;
+    request.window = 2;
+    request.windows = reinterpret_cast<uint32_t>(windows);
+    request.from = request.to = {0, 0, 0, 320, 240, 1};
+    ASSERT_EQ(program->Ask(request), 0u);
+    const auto& [a, b] = kPlaces[i];
+    expected.push_back({{std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+                         std::max(a.bottom, b.bottom)}, kRed});
+    EXPECT_EQ(Difference(expected), "") << i;
+  }
+  program->process.Free(windows);
+}
+
 // OpenGL's accumulation buffer: numbers from -1 to 1, so that the middle is 0.
 TEST_F(ClientFrames, AddUp) {
   enum Mode : uint32_t { kAccumulate = 256, kLoad, kReturn };

@@ -142,6 +142,26 @@ TEST_F(ClientLateDraws, StreamsChangeRightBehindTheirDraws) {
   }
 }
 
+TEST_F(ClientLateDraws, AreWaitedFor) {
+  ClientQueryBusy busy;
+  ClientWaitResource wait;
+  busy.resource = wait.resource = client::kBack;
+  const auto quad = Quad(0, Bytes(0));
+  for (const bool isForAll : {true, false}) {
+    SCOPED_TRACE(isForAll);
+    const uint32_t fence = 7 + isForAll;
+    ASSERT_EQ(program->Send(GlCommands().Vertices(host::kGlQuads, kInput, quad.data(), 4, fence)), 0u);
+    ClientBusyReply reply = {};
+    ASSERT_EQ(program->Ask(busy, &reply), 0u);
+    EXPECT_TRUE(reply.isBusy);
+    EXPECT_NE(*slot, fence);
+    ASSERT_EQ(isForAll ? program->Ask(ClientWaitIdle()) : program->Ask(wait), 0u);
+    EXPECT_EQ(*slot, fence);
+    ASSERT_EQ(program->Ask(busy, &reply), 0u);
+    EXPECT_FALSE(reply.isBusy);
+  }
+}
+
 TEST_F(ClientLateDraws, IndicesChangeRightBehindTheirDraws) {
   std::vector<Corner> all;
   for (uint32_t i = 0; i < kCells; ++i)
