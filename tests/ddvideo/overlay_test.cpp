@@ -684,6 +684,19 @@ TEST_F(Overlays, MoveInAndOutOfTheDesktop) {
   EXPECT_GE(framesOfOthers, 1u);
 }
 
+// The unit reads the film itself, and less of it where less is seen.
+TEST_F(Overlays, MoveLiveFilms) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4], DDSCAPS_OVERLAY | DDSCAPS_LIVEVIDEO));
+  for (const LONG lines : {1, 2})
+    for (const POINTL& at : {POINTL{10, 6}, {-20, -10}, {120, 30}, {30, 80}, {-30, 70}, {110, -24}}) {
+      const Wish wish = {.to = {at.x, at.y, at.x + kFilmWidth, at.y + lines * kFilmHeight}};
+      ASSERT_EQ(Show(wish), DD_OK);
+      EXPECT_EQ(Difference(Look(), desktop, wish), "") << at.x << ", " << at.y << ", " << lines;
+    }
+}
+
 TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const std::vector<uint32_t> desktop = Look();

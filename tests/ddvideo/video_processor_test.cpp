@@ -1,17 +1,19 @@
 // The board makes frames of fields, and adjusts the colours of films.
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
+#include <map>
 #include <random>
 
 #include "host/engine/film_device.h"
 #include "tests/random.h"
+#include "tests/session/films.h"
 #include "tests/session/session.h"
 
 namespace {
 
 constexpr int kWidth = 64, kHeight = 48;
 
-struct Yuv { int y, u, v; };
 constexpr Yuv kRed = {81, 90, 240}, kBlue = {41, 240, 110};
 
 // By ITU-R BT.601.
@@ -183,6 +185,74 @@ TEST_F(VideoProcessor, CopiesPartsOfFilms) {
   }
 }
 
+// Both planes of colours have half as many lines, too.
+TEST_F(VideoProcessor, CopiesPartsOfFilmsInPlanes) {
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, nullptr, 0);
+  auto source = Film(FourCC("YV12")), copy = Film(FourCC("YV12")), picture = Picture(kWidth, kHeight);
+  ASSERT_TRUE(control.Result() == DD_OK && source && copy && picture);
+  const auto colour = [](LONG x, LONG y) -> Yuv { return {60 + x, 100 + y / 8 * 8, 150 - x / 8 * 5}; };
+  constexpr Yuv kGrey = {126, 128, 128};
+  ASSERT_NO_FATAL_FAILURE(WriteFilm(*source, colour));
+  struct { RECTL from, to; HRESULT result; } const parts[] = {
+      {{20, 12, 52, 28}, {4, 2, 36, 18}, DD_OK},
+      {{20, 13, 52, 29}, {4, 3, 36, 19}, DD_OK},
+      {{20, 13, 52, 29}, {4, 2, 36, 18}, E_INVALIDARG},
+      {{20, 12, 52, 28}, {4, 3, 36, 19}, E_INVALIDARG},
+      {{20, 12, 52, 28}, {4, 2, 36, 16}, E_INVALIDARG}};
+  for (const auto& [from, to, result] : parts) {
+    SCOPED_TRACE(testing::Message() << from.top << " to " << to.top << " - " << to.bottom);
+    ASSERT_NO_FATAL_FAILURE(WriteFilm(*copy, [&](LONG, LONG) { return kGrey; }));
+    const DXVA_ProcAmpControlBlt blt = {sizeof(blt), to, from, 1, 0, 5, 0, 5};
+    EXPECT_EQ(control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {copy.get(), source.get()}), result);
+    const RECTL all = {0, 0, kWidth, kHeight};
+    ASSERT_EQ(picture->Blt(all, *copy, all), DD_OK);
+    const std::vector<uint32_t> shown = picture->Read();
+    // In the middle of areas that have one colour.
+    for (LONG y = 4; y < kHeight; y += 8)
+      for (LONG x = 4; x < kWidth; x += 8) {
+        const bool isInside = x > to.left + 2 && x < to.right - 2 && y > to.top + 2 && y < to.bottom - 2,
+                   isOutside = x < to.left - 2 || x > to.right + 2 || y < to.top - 2 || y > to.bottom + 2;
+        if (!isInside && !isOutside) continue;
+        const Yuv expected =
+            isInside && result == DD_OK ? colour(x - to.left + from.left, y - to.top + from.top) : kGrey;
+        EXPECT_LE(Distance(shown[y * kWidth + x], RgbOf(expected)), 12) << x << ", " << y;
+      }
+  }
+}
+
+// Everything is in its range, and inside of the surfaces.
+TEST_F(VideoProcessor, RefusesWhatItCannotAdjust) {
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, nullptr, 0);
+  auto source = Film(FourCC("YUY2")), picture = Picture(40, 60);
+  ASSERT_TRUE(control.Result() == DD_OK && source && picture);
+  Paint(*source, kRed, kRed);
+  const RECTL all = {0, 0, kWidth, kHeight}, to = {0, 0, 40, 60};
+  constexpr uint32_t kBefore = 0x123456;
+  const auto render = [&](const RECTL& destination, const RECTL& from, float brightness, float contrast, float hue,
+                          float saturation) {
+    EXPECT_EQ(picture->Fill(to, kBefore), DD_OK);
+    const DXVA_ProcAmpControlBlt blt = {sizeof(blt), destination, from, 1, brightness, contrast, hue, saturation};
+    const HRESULT result =
+        control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()});
+    EXPECT_EQ((picture->Read()[0] & 0xFFFFFF) == kBefore, result != DD_OK);
+    return result;
+  };
+  for (const RECTL& from : {RECTL{-1, 0, kWidth, kHeight}, {0, -1, kWidth, kHeight}, {0, 0, kWidth + 1, kHeight},
+                            {0, 0, kWidth, kHeight + 1}})
+    EXPECT_EQ(render(to, from, 0, 5, 0, 5), E_INVALIDARG) << from.left << " - " << from.right << ", " << from.bottom;
+  for (const RECTL& place : {RECTL{-1, 0, 40, 60}, {0, -1, 40, 60}, {0, 0, 41, 60}, {0, 0, 40, 61}})
+    EXPECT_EQ(render(place, all, 0, 5, 0, 5), E_INVALIDARG) << place.left << " - " << place.right;
+  constexpr float kMiddle[] = {0, 5, 0, 5}, kLeast[] = {-100, 0, -180, 0}, kMost[] = {100, 10, 180, 10};
+  for (uint32_t i = 0; i < 4; ++i)
+    for (const auto& [value, result] : {std::pair{kLeast[i], DD_OK}, {kMost[i], DD_OK},
+                                        {kLeast[i] - 0.01f, E_INVALIDARG}, {kMost[i] + 0.01f, E_INVALIDARG}}) {
+      float values[4];
+      std::copy_n(kMiddle, 4, values);
+      values[i] = value;
+      EXPECT_EQ(render(to, all, values[0], values[1], values[2], values[3]), result) << i << ": " << value;
+    }
+}
+
 // The display may be somebody else's for a while. Films are lost, devices stay.
 TEST_F(VideoProcessor, DrawsOnWhatIsShown) {
   TearDown();
@@ -346,6 +416,14 @@ TEST_F(VideoProcessor, SaysWhatItCan) {
   DXVA_VideoPropertyRange values;
   EXPECT_EQ(ask(kDxvaProcAmpQueryRange, range, values), DD_OK);
   EXPECT_TRUE(values.MaxValue == 10 && values.DefaultValue == 5 && values.StepSize == 0.01f);
+  const std::map<DWORD, DXVA_VideoPropertyRange> ranges = {{DXVA_ProcAmp_Brightness, {-100, 100, 0, 1}},
+                                                           {DXVA_ProcAmp_Contrast, {0, 10, 5, 0.01f}},
+                                                           {DXVA_ProcAmp_Hue, {-180, 180, 0, 1}}};
+  for (const auto& [property, expected] : ranges) {
+    range.ProcAmpControlProp = property;
+    EXPECT_EQ(ask(kDxvaProcAmpQueryRange, range, values), DD_OK);
+    EXPECT_EQ(std::memcmp(&values, &expected, sizeof values), 0) << property;
+  }
   range.ProcAmpControlProp = 16;
   EXPECT_EQ(ask(kDxvaProcAmpQueryRange, range, values), E_INVALIDARG);
   DWORD small = 7;
