@@ -235,6 +235,46 @@ TEST_F(ClientBuffers, HoldNoLargerImages) {
   EXPECT_EQ(std::count(texels, texels + kSide * kSide, kTexel), kSide * kSide);
 }
 
+// Programs share a buffer by its number, when both take it for one of the same size.
+TEST_F(ClientBuffers, AreSharedWhole) {
+  Program program(session, {10, 10, 60, 60}), other(session, {10, 10, 60, 60});
+  program.Open(width, height);
+  other.Open(width, height);
+  ClientResourceDescription description = {.flags = kResourceLinear,
+                                           .kind = kResourcePlain,
+                                           .format = kR5G6B5,
+                                           .width = 150,
+                                           .height = 40,
+                                           .depth = 4};
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(program.Make(kTarget, description, &made), 0u);
+  EXPECT_EQ(made.isDisplayable & 0xFF, 1u);
+  const std::vector<uint8_t> bytes = Some(48000, 3);
+  Bytes(program, kTarget, bytes.size(), &bytes);
+  ClientCreateResource share;
+  share.resource = kFirst;
+  share.identity = made.identity;
+  for (const uint32_t size : {150, 250, 600, 1500}) {  // in rows of 64, 128 and 256 words, and more of them
+    share.description = description;
+    share.description.width = size;
+    EXPECT_EQ(other.Ask(share), size == 150 ? 0u : uint32_t{kClientResourceRefused}) << size;
+    if (size != 150) continue;
+    EXPECT_EQ(Bytes(other, kFirst, bytes.size()), bytes);
+    Destroy(other, kFirst);
+  }
+  // Its pixels lie without gaps.
+  ClientLockResource lock;
+  lock.resource = kTarget;
+  ClientLockReply reply = {};
+  ASSERT_EQ(program.Ask(lock, &reply), 0u);
+  EXPECT_EQ(reply.pitch, 300u);
+  EXPECT_EQ(reply.slicePitch, 12000u);
+  // What lies in the machine's memory can't be shown.
+  description.flags |= kResourceAsNonLocal;
+  ASSERT_EQ(program.Make(kSecond, description, &made), 0u);
+  EXPECT_EQ(made.isDisplayable & 0xFF, 0u);
+}
+
 // Whatever sizes meet in a fill, it reads and writes nothing but the program's buffers.
 TEST_F(ClientBuffers, HaveEnds) {
   constexpr uint32_t kSizes[] = {1, 20000, 600000}, kGuards = 40, kGuardBytes = 16384, kMark = 0xEE;

@@ -499,12 +499,36 @@ TEST(ClientPictures, HaveTheScreensDetail) {
       ASSERT_EQ(program.Send(Program::Clear(kRed, {0, 0, 20, 15})), 0u);
       ASSERT_EQ(program.Send(Program::Clear(kGreen, {0, 0, 5, 15})), 0u);
       ASSERT_EQ(program.Present(20 * scale, 15 * scale), 0u);
-      const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
-      for (LONG y = 0; y < LONG(kHeight); ++y)
-        for (LONG x = 0; x < LONG(kWidth); ++x) {
-          const bool isInside = x >= 20 && x < 60 && y >= 20 && y < 50;
-          ASSERT_EQ(pixels[y * kWidth + x] & 0xFFFFFF, !isInside ? 0u : x < 30 ? kGreen : kRed) << x << ", " << y;
-        }
+      const auto expect = [&](const RECTL& green) {  // in the window, on the screen
+        const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
+        for (LONG y = 0; y < LONG(kHeight); ++y)
+          for (LONG x = 0; x < LONG(kWidth); ++x) {
+            const bool isInside = x >= 20 && x < 60 && y >= 20 && y < 50;
+            const bool isGreen = x - 20 >= green.left && x - 20 < green.right && y - 20 >= green.top &&
+                                 y - 20 < green.bottom;
+            ASSERT_EQ(pixels[y * kWidth + x] & 0xFFFFFF, !isInside ? 0u : isGreen ? kGreen : kRed) << x << ", " << y;
+          }
+      };
+      expect({0, 0, 10, 30});
+      // So do scissors, and what a projection leads to.
+      struct Place { float x, y, z, w; uint32_t colour; };
+      constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlColour);
+      constexpr Place kAll[] = {{-1, -1, 0.5f, 1, 0xFF00FF00}, {1, -1, 0.5f, 1, 0xFF00FF00},
+                                {1, 1, 0.5f, 1, 0xFF00FF00}, {-1, 1, 0.5f, 1, 0xFF00FF00}};
+      const host::GlCommands start = host::GlCommands()
+                                         .Drawables(client::kBack, client::kDepth)
+                                         .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                                         .Render(D3DRS_LIGHTING, 0)
+                                         .Clear(D3DCLEAR_TARGET, kRed, {0, 0, 20, 15});
+      for (const bool isScissor : {false, true}) {
+        SCOPED_TRACE(isScissor);
+        host::GlCommands commands = start;
+        if (isScissor) commands.Viewport(0, 0, 20, 15).Scissor(3, 2, 8, 5);
+        else commands.Viewport(3, 2, 8, 5);
+        ASSERT_EQ(program.Send(commands.Vertices(host::kGlQuads, kInput, kAll, 4)), 0u);
+        ASSERT_EQ(program.Present(20 * scale, 15 * scale), 0u);
+        expect({6, 4, 22, 14});
+      }
     }
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");

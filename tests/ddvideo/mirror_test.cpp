@@ -118,12 +118,18 @@ TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
   mirror.create = 1;
   mirror.window = program.Window();
   ASSERT_EQ(program.Ask(mirror), 0u);
-  for (const uint32_t colour : {0xFF0000u, 0x0000FFu}) {
-    ASSERT_EQ(program.Send(client::Program::Clear(colour, {0, 0, 64, 48})), 0u);
+  // Its own surface begins with the window, that of all programs with the desktop.
+  constexpr uint32_t kOwn = 20;
+  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 48}), 0u);
+  for (const auto& [colour, frame] : {std::pair{0xFF0000u, uint32_t{client::kBack}}, {0x0000FFu, client::kBack},
+                                      {0x00FFFFu, kOwn}}) {
+    host::GlCommands clear;
+    clear.Drawables(frame, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 64, 48});
+    ASSERT_EQ(program.Send(clear), 0u);
     ClientSwap swap;
     swap.waits = 1;
     swap.context = 1;
-    swap.resource = client::kBack;
+    swap.resource = frame;
     swap.window = program.Window();
     uint32_t status = kClientSwapPending;
     for (uint32_t i = 0; i < 100 && status; ++i) {

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "driver/core/device_lock.h"
+#include "driver/display/colour_adjust.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/ring/command_buffer.h"
@@ -619,7 +620,44 @@ TEST_F(Overlays, TakeControlsOfColours) {
     for (uint32_t k : {0, 1, 2}) EXPECT_NEAR(channel(look(), k), std::sqrt(channel(plain, k) / 255.0) * 255, rounding);
     ASSERT_EQ(film->GetColours(controls), DD_OK);
     EXPECT_EQ(controls.lGamma, 200);
+    ASSERT_EQ(film->SetColours(neutral), DD_OK);
+    EXPECT_EQ(look(), plain);
+    // The board's utilities set those of all films.
+    CPdev* pdev = session->Pdev();
+    {
+      const CDevLockGuard lock(pdev);
+      ColorAdjustBlock dark = kNeutralColours;
+      dark.contrast = dark.saturation = 0;
+      ASSERT_TRUE(ColorAdjustSet(pdev, 3, dark));
+    }
+    for (uint32_t k : {0, 1, 2}) EXPECT_LE(channel(look(), k), 5);
+    ASSERT_EQ(film->GetColours(controls), DD_OK);
+    EXPECT_EQ(controls.lContrast, 0);
     Stop();
+  }
+}
+
+// The key of the film, or of the desktop's surface.
+TEST_F(Overlays, TakeKeysOfSurfaces) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  constexpr DWORD kDesktopKey = 0xFF00FF;
+  ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x1234, kDesktopKey));
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  film->Local()->ddckCKSrcOverlay = {keyPixel, keyPixel};
+  screen->Local()->ddckCKDestOverlay = {kDesktopKey, kDesktopKey};
+  Wish wish = {.to = {20, 10, 20 + kFilmWidth, 10 + kFilmHeight}};
+  std::vector<uint32_t> plain;
+  const std::pair<DWORD, DWORD> flags[] = {
+      {0, 0}, {DDOVER_KEYSRC, DDOVER_KEYSRCOVERRIDE}, {DDOVER_KEYDEST, DDOVER_KEYDESTOVERRIDE}};
+  for (const auto& [flag, asIfNamed] : flags) {
+    wish.flags = DDOVER_SHOW | flag;
+    ASSERT_EQ(Show(wish), DD_OK);
+    const std::vector<uint32_t> shown = Look();
+    wish.flags = DDOVER_SHOW | asIfNamed;
+    EXPECT_EQ(Difference(shown, desktop, wish), "") << flag;
+    EXPECT_EQ(shown == plain, false) << flag;
+    if (!flag) plain = shown;
   }
 }
 
