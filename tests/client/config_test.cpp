@@ -82,6 +82,40 @@ TEST_F(ClientConfig, TellsSettings) {
   }
 }
 
+// What follows from the board.
+TEST(ClientConfigs, TellWhatBoardsCan) {
+  constexpr uint32_t kTiledLuminance = 1u << 14;
+  const struct { uint32_t features, keepsRows, draws3d; } kCases[] = {{0, 0, 1},
+                                                                      {kTiledLuminance, 0, 1},
+                                                                      {kTiledLuminance, 1, 0},
+                                                                      {1u << 15 | kFeature3d, 0, 1},
+                                                                      {1u << 16 | kFeature3d, 1, 0}};
+  for (const auto& [features, keepsRows, draws3d] : kCases) {
+    SCOPED_TRACE(testing::Message() << std::hex << features << ", " << keepsRows);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.features = (profile.miniport.features & ~(7u << 14)) | features;
+    Session session(profile);
+    session.miniport.SetOption("OGL.FastTexLoadLuminance", keepsRows);
+    session.miniport.SetOption("3D.D3DEnable", draws3d);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    Program program(session, {0, 0, 50, 50});
+    ClientConfigReply reply;
+    std::memset(&reply, 0x55, sizeof reply);
+    ASSERT_EQ(program.Ask(ClientGetConfig(), &reply), 0u);
+    EXPECT_EQ(reply.capabilities14, features >> 14 & 1);
+    EXPECT_EQ(reply.capabilities15, features >> 15 & 1);
+    EXPECT_EQ(reply.capabilities16, features >> 16 & 1);
+    EXPECT_EQ(reply.fastLuminance, !(features & kTiledLuminance) || keepsRows);
+    EXPECT_EQ(reply.isServed, 1u);
+    EXPECT_EQ(reply.usesAllBoards, features & kFeature3d && draws3d);  // there is no other
+    for (const uint32_t value : {reply.wideSpan, reply.stereo, reply.stereoDepth, reply.stereoOutput,
+                                 reply.stereoDisplay, reply.doubledOutput, reply.zeros[0], reply.zeros[1],
+                                 reply.zeros[2]})
+      EXPECT_EQ(value, 0u);
+  }
+}
+
 // Each head has a bit of the setting.
 TEST(ClientConfigs, TellWhichHeadHasStereo) {
   host::BoardProfile profile = host::PlainProfile(2);

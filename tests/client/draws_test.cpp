@@ -45,6 +45,23 @@ TEST_F(ClientDraws, LandInTheirWindows) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
 }
 
+// A clear may fill the same part of another buffer, in the pixels that are seen.
+TEST_F(ClientDraws, FillBesideClears) {
+  constexpr RECTL kCover = {70, 35, 80, 60};
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  program.window.Cover({kCover});
+  constexpr ClientClear kClear = {D3DCLEAR_TARGET | 1 << 4, 0x0000FF, 1, 0, {5, 10, 60, 25}, 0x00FF00, {},
+                                  client::kFront};
+  ASSERT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth).Packet(kPacketClears, 1, kClear)),
+            0u);
+  EXPECT_EQ(Difference({{{45, 40, 100, 55}, 0x00FF00}, {kCover, 0}}), "");
+  program.window.Cover({});
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  // Behind what lay over the window its own buffer has kept its pixels.
+  EXPECT_EQ(Difference({{{45, 40, 100, 55}, 0x0000FF}}), "");
+}
+
 // Two buffers have the same depths, and another window hides a part.
 TEST_F(ClientDraws, LandInAllTheirBuffers) {
   constexpr RECTL kArea = {40, 30, 140, 130}, kCover = {80, 40, 90, 70};

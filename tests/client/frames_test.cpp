@@ -346,6 +346,28 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   EXPECT_EQ(program->Ask(pair), 0u);
 }
 
+// What lies over a window stays on both pictures of the screen. Behind it programs keep their pixels, as long as they
+// aren't the covering one's.
+TEST_F(ClientFrames, LeaveWhatCoversThem) {
+  constexpr RECTL kCover = {120, 90, 200, 110};
+  ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
+  program->window.Cover({kCover});
+  const auto clear = [&](uint32_t target, uint32_t colour) {
+    return program->Send(
+        host::GlCommands().Drawables(target, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 40, 30}));
+  };
+  for (const uint32_t target : {uint32_t{client::kFront}, uint32_t{kEye}, uint32_t{client::kBack}})
+    ASSERT_EQ(clear(target, kRed), 0u);
+  const Parts seen = {{kArea, kRed}, {kCover, 0}};
+  EXPECT_EQ(Difference(seen), "");
+  program->window.Cover({});
+  for (const auto& [resource, parts] : {std::pair{uint32_t{kEye}, seen}, {uint32_t{client::kBack}, Parts{seen[0]}}}) {
+    ClientPresent request = Frame(resource, client::kFront);
+    ASSERT_EQ(program->Ask(request), 0u);
+    EXPECT_EQ(Difference(parts), "") << resource;
+  }
+}
+
 // What is drawn on the desktop is for the second eye as well, unless the board doesn't show it.
 TEST_F(ClientFrames, StayOnOneScreenWhenTheBoardRefuses) {
   ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);

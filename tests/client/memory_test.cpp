@@ -72,6 +72,48 @@ TEST_F(ClientMemories, HaveWholePagesAndEndWithTheirOwner) {
   EXPECT_EQ(program.Ask(destroy), 0u);
 }
 
+// A part may lie where another one does. Only the whole takes its memory away.
+TEST_F(ClientMemories, HavePartsThatOverlap) {
+  constexpr uint32_t kWhole = 5, kSecond = 6, kPage = 4096;
+  Program program(session, {0, 0, 100, 100});
+  program.Open(width, height);
+  const auto draws = [&](uint32_t buffer) {
+    EXPECT_EQ(
+        program.Send(host::GlCommands()
+                         .Drawables(client::kBack, client::kDepth)
+                         .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                         .Packet(kPacketVertexInput, 1, client::kInput)
+                         .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})
+                         .Packet(kPacketStreams, 1, 0u, buffer, client::kStride, ~0u)
+                         .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0},
+                                 ClientRange{0, 4, 0, 4})),
+        0u);
+    EXPECT_EQ(program.Present(100, 100), 0u);
+    return (Pixels(session.Pdev())[20 * width + 20] & 0xFFFFFF) != 0;
+  };
+  for (const uint32_t first : {2, 9}) {
+    SCOPED_TRACE(first);
+    ClientCreateBufferReply whole = {};
+    ASSERT_EQ(program.Ask(Buffer(kWhole, kBufferInPages, 3 * kPage), &whole), 0u);
+    std::memcpy(reinterpret_cast<void*>(whole.address + kPage), client::kQuad, sizeof client::kQuad);
+    for (const uint32_t part : {first, kSecond}) {
+      ClientCreateBuffer request = Buffer(part, kBufferInPages, part == first ? 2 * kPage : kPage);
+      request.isProvided = 1;
+      request.deviceAddress = whole.deviceAddress + kPage;
+      ASSERT_EQ(program.Ask(request), 0u);
+      EXPECT_TRUE(draws(part));
+    }
+    ClientDestroyBuffer destroy;
+    for (const auto& [each, stays] : {std::pair{first, true}, {kWhole, false}}) {
+      destroy.buffer = each;
+      ASSERT_EQ(program.Ask(destroy), 0u);
+      EXPECT_EQ(draws(kSecond), stays) << each;
+    }
+    destroy.buffer = kSecond;
+    ASSERT_EQ(program.Ask(destroy), 0u);
+  }
+}
+
 // The engine stores values there until the buffer goes, and not once others may have its pages.
 TEST_F(ClientMemories, TakeTheirSlotsWithThem) {
   Program program(session, {0, 0, 100, 100});

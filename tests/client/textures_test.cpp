@@ -164,6 +164,14 @@ TEST_F(ClientTextures, AreTakenOver) {
   list.key = 7;
   EXPECT_EQ(heir.Ask(list), uint32_t{kClientListNoEntry});
   list.key = 5;
+  // It needs the same handle.
+  const ClientResourceDescription own = {
+      .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 8, .height = 8};
+  ASSERT_EQ(heir.Make(5, own), 0u);
+  EXPECT_EQ(heir.Ask(list), uint32_t{kClientListNoEntry});
+  ClientDestroyResource destroy;
+  destroy.resource = 5;
+  ASSERT_EQ(heir.Ask(destroy), 0u);
   ASSERT_EQ(heir.Ask(list), 0u);
   EXPECT_EQ(heir.Make(5, kShared), uint32_t{kClientResourceRefused});  // the handle waits
   ASSERT_EQ(heir.Ask(ClientAttach()), 0u);
