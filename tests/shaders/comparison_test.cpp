@@ -98,7 +98,7 @@ void SetDriverConstants(VertexEngine& engine) {
       {-0.5f, -0.5f, 0.5f, 0.5f},
       {8160, 8160, -8160, -8160},
       {128, 0.25f, 0.5f, 0.75f},
-      {},
+      {0.25f, 0, 0, 0.5f},
       {},
       {0.5f, 0.125f, 8, 786432},
       {-ln2, std::pow(ln2, 2.0f) / 2, -std::pow(ln2, 3.0f) / 6, std::pow(ln2, 4.0f) / 24},
@@ -415,6 +415,8 @@ TEST(ShaderSettings, AddWhatTheirFormulasSay) {
     const auto scaled = run(redirected, {{kPropTexcoordProcessing, 1 | 4 | 2 << 6 | 8 << 6}});
     const auto grouped = run(redirected, {{kPropTexcoordProcessing, 3 << 4}});
     const auto eye = run(flags, {{kPropTexcoordW, 7}, {kPropTexcoordDefaults, 1}});
+    const auto divided = run(redirected, {{kPropTexcoordProcessing, 5 << 10}});
+    const auto usual = run(flags, {{kPropTexcoordDefaults, 0b1010}, {kPropTableFog, 1}});
     for (uint32_t vertex = 0; vertex < 3; ++vertex) {
       auto set = [&](uint32_t n) { return inputs[vertex][1 + n]; };
       const auto& s = scaled[vertex].outputs;
@@ -434,8 +436,52 @@ TEST(ShaderSettings, AddWhatTheirFormulasSay) {
           }
         }
       }
+      const auto& d = divided[vertex].outputs;
+      for (uint32_t n = 0; n < 4; ++n)
+        for (uint32_t i = 0; i < 4; ++i) {
+          EXPECT_EQ(usual[vertex].outputs[3 + n][i], n % 2 ? i / 2 : set(n)[i]) << seed << ": " << n;
+          const float divisor = n % 2 ? 1 : set(n)[3];
+          if (divisor == 0) continue;
+          EXPECT_FLOAT_EQ(d[3 + n][i], set(n)[i] / divisor) << seed << ": " << n;
+        }
+      EXPECT_FLOAT_EQ(usual[vertex].outputs[10][3], usual[vertex].outputs[11][3] * k(22)[0] + k(22)[3]) << seed;
       EXPECT_EQ(eye[vertex].outputs[3], (Vector{0, 0, 1, 1}));
       for (uint32_t n = 1; n < 4; ++n) EXPECT_EQ(eye[vertex].outputs[3 + n][3], k(21)[n]);
+    }
+  }
+}
+
+// Textures of bytes hold depths of 24 bits, which are compared in three parts.
+TEST(ShaderSettings, SplitDepths) {
+  Shader shader;
+  shader.statements = {{kMov, To(kRasterizer, 0), From(kInput, 0)},
+                       {kMov, To(kColour, 0), From(kInput, 7)},
+                       {kMov, To(kColour, 1), From(kInput, 8)}};
+  for (uint32_t i = 0; i < 4; ++i) shader.statements.push_back({kMov, To(kCoordinates, i), From(kInput, 1 + i)});
+  const Constants constants{};
+  for (uint32_t seed = Given("SEED"), end = seed + Given("CALLS", 12); seed < end; ++seed) {
+    std::mt19937 random(seed);
+    std::array<Inputs, 3> inputs = {RandomInputs(random), RandomInputs(random), RandomInputs(random)};
+    const uint32_t from = random() % 2, to = (from + 1 + random() % 3) % 4;
+    // Divided by w like the place on the screen. The greatest one of the triangle keeps numbers small.
+    double most = 0;
+    for (Inputs& input : inputs) {
+      input[7 + from] = {float(random() % 100), float(random() % 100), float(1 + random() % 1000) / 8, 1};
+      most = std::max<double>(most, input[7 + from][2]);
+    }
+    Program program(shader, {0, 4});
+    ShaderObjSetProperty(program.Get(), kPropDepthBytes, 16 | to << 2 | from);
+    ShaderObjEmitFixed(program.Get());
+    const auto vertices = RunProgram(program, constants, inputs);
+    for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+      const auto& outputs = vertices[vertex].outputs;
+      const Vector &given = inputs[vertex][7 + from], &parts = outputs[3 + to];
+      const double depth = std::clamp((given[2] - 1 / 1024.0) / most * 16777216, 0.0, 16777215.0);
+      const auto byte = [&](uint32_t i) { return std::lround(parts[i] / 0.0039215088); };
+      EXPECT_NEAR(byte(0) * 65536 + byte(1) * 256 + byte(2), depth, 4) << seed << ": " << from << " to " << to;
+      for (uint32_t i = 0; i < 3; ++i) EXPECT_TRUE(byte(i) >= 0 && byte(i) <= 255) << seed;
+      EXPECT_FLOAT_EQ(parts[3], 1 / most) << seed;
+      EXPECT_EQ(outputs[3 + from], (Vector{given[0], given[1], 1, 1})) << seed;
     }
   }
 }
