@@ -376,6 +376,37 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
   Stop();
 }
 
+// With a setting, a square in the desktop's corner has another colour after each picture.
+TEST_F(Decoder, ShowsOnTheDesktopThatItWorks) {
+  for (const bool isOn : {true, false}) {
+    session = std::make_unique<Session>(host::PlainProfile(1, 0x0001));
+    session->miniport.SetOption("DirectX.DxVaSupportIndicator", isOn);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+    {
+      host::DirectDraw directDraw(*session->heads[0]);
+      FilmPlayer player(directDraw, kWidth, kHeight);
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      ASSERT_TRUE(player.IsReady() && screen);
+      session->board.Run();
+      const host::Picture before = session->board.Look(0);
+      for (uint32_t picture = 0; picture < 3; ++picture) {
+        EXPECT_EQ(player.Send(picture, Scene(kWidth, kHeight)), DD_OK);
+        session->board.Run();
+        const host::Picture shown = session->board.Look(0);
+        uint32_t wrong = 0;
+        for (uint32_t y = 0; y < shown.height; ++y)
+          for (uint32_t x = 0; x < shown.width; ++x) {
+            const uint32_t expected = isOn && x < 16 && y < 16 ? picture : host::NarrowColour(before.At(x, y));
+            wrong += (host::NarrowColour(shown.At(x, y)) & 0xFFFFFF) != expected;
+          }
+        EXPECT_EQ(wrong, 0u) << picture;
+      }
+    }
+    Stop();
+  }
+}
+
 // Applications ask before they open one, and make their buffers as they are told.
 TEST_F(Decoder, TellsWhatItTakes) {
   Start();
