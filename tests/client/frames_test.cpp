@@ -86,6 +86,23 @@ TEST_F(ClientFrames, ShowSeveralWindows) {
   session.board.Run();
   EXPECT_EQ(Pixels(session.Pdev())[155 * width + 110], kGreen);
 
+  // On its left it reads what it has drawn already, and doesn't draw at all.
+  for (const auto& [left, colour] : {std::pair{100, kRed}, {120, kGreen}}) {
+    for (Program* each : {&upper, &lower}) {
+      fill.window = each->Window();
+      fill.parameters[1] = colour;
+      fill.to = {left, 150, 0, left + 20, 180, 1};
+      ASSERT_EQ(program->Ask(fill), 0u);
+    }
+  }
+  for (const auto& [from, to, at, colour] : {std::tuple{100, 110, 125, kGreen}, {110, 100, 115, kGreen}}) {
+    sum.from = {from, 150, 0, from + 30, 180, 1};
+    sum.to = {to, 150, 0, to + 30, 180, 1};
+    ASSERT_EQ(program->Ask(sum), 0u);
+    session.board.Run();
+    EXPECT_EQ(Pixels(session.Pdev())[155 * width + at], colour) << from;
+  }
+
   request.window = 1u << 30;
   EXPECT_EQ(program->Ask(request), 0u);
   program->process.Free(windows);

@@ -62,6 +62,9 @@ TEST_F(ClientLives, HearWhatIsWrongWithARequest) {
     EXPECT_EQ(program.Escape(kEscapeClient, c.input, request, c.output, reply), 1u);
     EXPECT_EQ(reply[0], c.status) << c.function;
   }
+  uint32_t told[3] = {99};
+  EXPECT_EQ(program.Escape(kEscapeClient, 24, nullptr, 12, told), 1u);
+  EXPECT_EQ(told[0], uint32_t{kClientNoInput});
   // Without room for the status it is told by the result.
   uint32_t request[6] = {1, 0, own};
   EXPECT_EQ(program.Escape(kEscapeClient, 24, request, 0, nullptr), 0xFFFFFFFFu);

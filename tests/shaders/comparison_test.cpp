@@ -457,7 +457,6 @@ TEST(ShaderSettings, SplitDepths) {
   shader.statements = {{kMov, To(kRasterizer, 0), From(kInput, 0)},
                        {kMov, To(kColour, 0), From(kInput, 7)},
                        {kMov, To(kColour, 1), From(kInput, 8)}};
-  for (uint32_t i = 0; i < 4; ++i) shader.statements.push_back({kMov, To(kCoordinates, i), From(kInput, 1 + i)});
   const Constants constants{};
   for (uint32_t seed = Given("SEED"), end = seed + Given("CALLS", 12); seed < end; ++seed) {
     std::mt19937 random(seed);
@@ -472,6 +471,7 @@ TEST(ShaderSettings, SplitDepths) {
     Program program(shader, {0, 4});
     ShaderObjSetProperty(program.Get(), kPropDepthBytes, 16 | to << 2 | from);
     ShaderObjEmitFixed(program.Get());
+    EXPECT_EQ(ShaderObjGetOutputFlags(program.Get()) >> 3 & 0xFF, 1u << from | 1u << to);
     const auto vertices = RunProgram(program, constants, inputs);
     for (uint32_t vertex = 0; vertex < 3; ++vertex) {
       const auto& outputs = vertices[vertex].outputs;
