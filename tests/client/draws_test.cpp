@@ -45,6 +45,41 @@ TEST_F(ClientDraws, LandInTheirWindows) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
 }
 
+// A context draws in whichever window its program names.
+TEST_F(ClientDraws, ChangeTheirWindow) {
+  constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
+  Program program(session, {40, 30, 140, 130}), other(session, {10, 140, 70, 170});
+  program.Open(width, height);
+  ASSERT_TRUE(other.FollowWindow());
+  const auto draw = [&](uint32_t colour, float left) {
+    host::GlCommands commands;
+    commands.Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 5, 8, 20});
+    std::vector<uint32_t> all = commands.Words(),
+                          strip = Vertices(kStrip, 0xFFFF0000, {{left, 2}, {left + 9, 2}, {left, 9}, {left + 9, 9}});
+    all.insert(all.end(), strip.begin(), strip.end());
+    EXPECT_EQ(program.Send(all), 0u);
+  };
+  ClientSetContextWindow request;
+  request.context = 1;
+  draw(kRed, 20);
+  request.window = other.Window();
+  ASSERT_EQ(program.Ask(request), 0u);
+  draw(kGreen, 30);
+  request.window = program.Window();
+  ASSERT_EQ(program.Ask(request), 0u);
+  draw(kRed, 40);
+  EXPECT_EQ(Difference({{{40, 35, 48, 50}, kRed},
+                        {{60, 32, 69, 39}, kBlue},
+                        {{80, 32, 89, 39}, kBlue},
+                        {{10, 145, 18, 160}, kGreen},
+                        {{40, 142, 49, 149}, kBlue}}),
+            "");
+  request.context = 2;
+  EXPECT_EQ(program.Ask(request), uint32_t{kClientUnknownContext});
+  request.context = 0;
+  EXPECT_EQ(program.Ask(request), uint32_t{kClientContextZero});
+}
+
 // A clear may fill the same part of another buffer, in the pixels that are seen.
 TEST_F(ClientDraws, FillBesideClears) {
   constexpr RECTL kCover = {70, 35, 80, 60};
