@@ -198,6 +198,58 @@ TEST_F(ClientStates, GivePixelsConstants) {
   }
 }
 
+TEST_F(ClientStates, RunVertexShaders) {
+  // A place and two colours. The shader takes one of them times c5.
+  struct Corner { float x, y, z, w; uint32_t first, second; };
+  constexpr uint32_t kWhite = 0xFFFFFFFF, kYellow = 0xFFFFFF00;
+  constexpr Corner kQuad[] = {{-1, -1, 0.5f, 1, kWhite, kYellow},
+                              {1, -1, 0.5f, 1, kWhite, kYellow},
+                              {1, 1, 0.5f, 1, kWhite, kYellow},
+                              {-1, 1, 0.5f, 1, kWhite, kYellow}};
+  constexpr uint32_t kStream = 3, kShader = 0x31;
+  const auto user = [&](const void* data, uint32_t bytes) {
+    void* copy = program->process.Allocate(bytes);
+    std::memcpy(copy, data, bytes);
+    return reinterpret_cast<uint32_t>(copy);
+  };
+  ClientCreateStream stream;
+  stream.stream = kStream;
+  stream.size = sizeof kQuad;
+  stream.address = user(kQuad, sizeof kQuad);
+  ASSERT_EQ(program->Ask(stream), 0u);
+  const auto shader = [](uint32_t ofFirst, uint32_t ofSecond) {
+    return Words{kShader, 20, 36, 0x20000000, 0x40030000, 0x40040000 | ofFirst, 0x40040000 | ofSecond, 0xFFFFFFFF,
+                 0xFFFE0101, 1, 0xC00F0000, 0x90E40000,               // mov oPos, v0
+                 5, 0xD00F0000, 0x90E40005, 0xA0E40005, 0xFFFF};      // mul oD0, v5, c5
+  };
+  ClientCreateShader request;
+  const Words tokens = shader(5, 6);
+  request.address = user(tokens.data(), tokens.size() * 4);
+  EXPECT_EQ(program->Ask(request), uint32_t{kClientContextZero});
+  request.context = 1;
+  ASSERT_EQ(program->Ask(request), 0u);
+
+  const auto factor = [](std::initializer_list<float> values) {
+    return Words{kPacketConstants, 1, 5, 1} + Floats(values);
+  };
+  const Words draw = {kPacketStreams, 1, 0, kStream, sizeof(Corner), 0,
+                      kPacketRangeDraws, 1, kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0, 0, 4, 0, 4};
+  const Words start = host::GlCommands()
+                          .Viewport(0, 0, 40, 40)
+                          .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                          .Packet(kPacketSetShader, 1, kShader)
+                          .State(kStateShaderByHandle, 1)
+                          .Words();
+  EXPECT_EQ(Shown(start + factor({1, 0, 1, 1}) + draw), All(0xFF00FF));
+  EXPECT_EQ(Shown(factor({0, 1, 1, 1}) + draw), All(0x00FFFF));
+  // The same program with the other colour.
+  EXPECT_EQ(Shown(Words{kPacketBindShader, 1} + shader(6, 5) + draw), All(0x00FF00));
+  // And without it.
+  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStateShaderByHandle, 0} + Flat(0xFF0000FF)), All(0xFF0000));
+  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStateShaderByHandle, 1} + draw), All(0x00FF00));
+  EXPECT_EQ(Shown(Words{kPacketDeleteShader, 1, kShader} + draw), All(kBlue));
+}
+
 // One texture moves the coordinates of another one, by the program's matrix.
 TEST_F(ClientStates, MoveCoordinates) {
   constexpr uint32_t kShader = 3, kMoved = 5;
