@@ -503,6 +503,7 @@ TEST(MemoryTables, FollowTheDesktop) {
   constexpr uint32_t kNoProbe = 1, kUsages[] = {1, 2, 3, 5, 6, 8, 14, 15, 16, 17};
   using Options = std::map<std::string, uint32_t>;
   const Options probeless = {{"System.MmFlags", kNoProbe}}, intensity = {{"OGL.ForceWindowIntensityInCD", 1}},
+                debug = {{"System.DebugPatches", 1}},
                 laterIntensity = {{"System.MmFlags", kNoProbe}, {"OGL.ForceIntensityInCDLumbra", 1}};
   constexpr uint32_t kLater = 0x0401;
   struct Case {
@@ -520,6 +521,7 @@ TEST(MemoryTables, FollowTheDesktop) {
       {1, {2560, 1920}, 0, {}, "m0 m0 m0 s0 m0 m1 m0 s0 m0 s0 ", 0, 2},
       {1, {2560, 1920}, 0, intensity, "m0 m0 m0 m0 s0 m1 m0 s0 m0 s0 ", 0, 2},
       {1, {2560, 1920}, 0, {}, "m0 s0 m0 m0 s0 s1 m0 s0 m0 s0 "},  // there is hardly any room for others
+      {1, {1024, 768}, 0, debug, "m0 m0 m0 s0 m0 s0 m0 m0 m0 s0 "},
       // Shown by way of another surface.
       {1, {1024, 768}, kTransformQuarter, {}, "m0 s0 m0 m1 s0 s1 m0 s0 m0 s0 "},
       {1, {2560, 1920}, kTransformQuarter, {}, "m0 s0 m0 m0 s0 s1 m0 s0 m0 s0 "},

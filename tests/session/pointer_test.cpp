@@ -205,6 +205,14 @@ TEST_F(Pointer, ChangesItsShape) {
   Move(20, 20);
   ExpectShown(most, {20, 20});
 
+  // Of a translucent shape only black may be half there.
+  for (const uint32_t alpha : {0u, 0x80u, 0xFFu}) {
+    Shape tinted(Display(), Kind::Alpha, 9, 9, 5);
+    const uint32_t red = alpha << 24 | 0xFF0000;
+    __builtin_memcpy(tinted.colour->Bytes(), &red, 4);
+    EXPECT_EQ(Set(tinted, {0, 0}, {50, 40}), alpha == 0x80 ? SPS_DECLINE : SPS_ACCEPT_NOEXCLUDE) << alpha;
+  }
+
   // Without any surface, and without a rectangle.
   SURFOBJ* desktop = Display().Surface();
   EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, nullptr, nullptr, 0, 0, 9, 9, nullptr, 0),
@@ -431,18 +439,22 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
   heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 3 * kHeight);
   Move(50, 20);
   ExpectShown(shape, {101 - 3, 61 - 4});
-  const RECTL clip = {90, 55, 110, 80};
+  Move(50, 20);
+  const Picture whole = session->board.Look(0);
+  const RECTL clip = {100, 60, 111, 80};  // cuts something off each side
   heads->PointerSetHeadClip(0, &clip);
   Move(50, 20);
   const Picture shown = session->board.Look(0);
   Move(-1, 0);
   const Picture desktop = session->board.Look(0);
-  uint32_t inside = 0, outside = 0;
-  for (LONG y = 0; y < kHeight; ++y)
-    for (LONG x = 0; x < kWidth; ++x)
-      (x >= 90 && x < 110 && y >= 55 && y < 80 ? inside : outside) += shown.At(x, y) != desktop.At(x, y);
-  EXPECT_GT(inside, 20u);
-  EXPECT_EQ(outside, 0u);
+  uint32_t wrong = 0;
+  for (LONG y = 0; y < kHeight; ++y) {
+    for (LONG x = 0; x < kWidth; ++x) {
+      const bool isInside = x >= clip.left && x < clip.right && y >= clip.top && y < clip.bottom;
+      wrong += shown.At(x, y) != (isInside ? whole : desktop).At(x, y);
+    }
+  }
+  EXPECT_EQ(wrong, 0u);
   heads->PointerSetHeadClip(0, nullptr);
   Move(50, 20);
   ExpectShown(shape, {101 - 3, 61 - 4});

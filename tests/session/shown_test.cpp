@@ -291,7 +291,12 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     EXPECT_TRUE(canvas.Stretch({20, 10, 50, 30}, indexes, {0, 0, 60, 40}));  // the graphics engine's
     check({10, 5, 40, 25});
     EXPECT_TRUE(canvas.Copy({10, 5, 30, 20}, *desktop, {12, 7}));
+    // The clock reminds whoever hasn't looked yet.
+    EXPECT_TRUE(watcher.IsTold());
+    DrvSynchronizeSurface(desktop, nullptr, DSS_TIMER_EVENT);
     check({0, 0, 20, 15});
+    DrvSynchronizeSurface(desktop, nullptr, DSS_TIMER_EVENT);
+    EXPECT_FALSE(watcher.IsTold());
   }
   End(*session);
 }
