@@ -35,6 +35,7 @@ constexpr Shape kShapes[] = {
     {"blocks 4", Tiling::Blocks, 0x08, 1001, 1030, 1},
     {"blocks 8, slices", Tiling::Blocks, 0x09, 530, 30, 4},
     {"blocks 8", Tiling::Blocks, 0x09, 30, 30, 1},
+    {"texture 16, one row of tiles", Tiling::Texture, 0x20, 4200, 32, 1},
 };
 
 struct Picture {

@@ -127,7 +127,9 @@ void Artist::Call() {
       case 16: return canvas.Line({to.left, to.top}, end, colour, mix);
       case 17: return canvas.Text({to.left, to.top}, u"Quick fox 12", font_, {.colour = colour});
       case 18: return canvas.Stretch(to, pixels, from);
-      case 19: return canvas.CopyWithout(0, to, pixels, from);
+      case 19:
+        if (rop & 1) return canvas.CopyWithout(0, to, pixels, from);
+        return canvas.CopyWithout(0, copy, pixels, {start.x, start.y, start.x + width, start.y + height});
       case 20:
       case 21: return canvas.Stroke(path, colour, mix);
       // The rest is the graphics engine's alone.

@@ -135,31 +135,62 @@ TEST(DrawingSessions, GiveBackNothingThatTheBoardNeeds) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
-// The board copies and fills late. Whoever draws on a source next, or takes the board's memory, waits for that.
+// The board reads late, in one way or another. Whoever draws on a source next waits for that.
 TEST(DrawingSessions, NobodyOvertakesTheBoard) {
-  Session session(Small(host::PlainProfile()));
-  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
-  ASSERT_TRUE(session.heads[0]->EnableSurface());
-  host::Display& display = *session.heads[0];
-  {
+  enum Way { Copied, LeftOut, Blended, Translated };
+  constexpr struct { uint32_t chipWord, secondBytes, bits; Way way; } kCases[] = {
+      {0x0001, 64u << 20, 32, Copied},  {0x0101, 0, 32, Copied},           {0x0401, 64u << 20, 16, Copied},
+      {0x0001, 64u << 20, 16, LeftOut}, {0x0001, 64u << 20, 32, Blended}, {0x0001, 64u << 20, 8, Translated}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(&test - kCases);
+    host::BoardProfile profile = Small(host::PlainProfile(1, test.chipWord));
+    profile.board.secondBytes = test.secondBytes;
+    Session session(profile);
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+    ASSERT_TRUE(session.heads[0]->EnableSurface());
+    host::Display& display = *session.heads[0];
     constexpr RECTL kAll = {0, 0, 100, 60};
-    host::Bitmap source(display, 100, 60), target(display, 100, 60), black(display, 100, 60, host::Keeper::Engine);
-    host::Brush brush(0x123456);
-    ASSERT_TRUE(host::Canvas(source).Fill(kAll, brush));
-    const auto filled = host::Read(source);
+    host::Bitmap source(display, 100, 60), target(display, 100, 60), black(display, 100, 60, host::Keeper::Engine),
+        plainSource(display, 100, 60, host::Keeper::Engine), plainTarget(display, 100, 60, host::Keeper::Engine);
+    for (ULONG i = 0; i < plainSource->cjBits; ++i) plainSource.Bytes()[i] = i % 4 == 3 ? 0 : 37 * i + i / 251;
+    ASSERT_TRUE(host::Canvas(source).Copy(kAll, plainSource, {0, 0}));
     {
       // From here on the board is done with the source, but still holds it as a target.
       CDevLockGuard lock(session.Pdev());
       GpuResourceWaitIdle(DevSurfaceOf(source.Object()));
     }
-    ASSERT_TRUE(host::Canvas(target).Copy(kAll, source, {0, 0}));
+    std::vector<ULONG> colours(256);
+    for (uint32_t i = 0; i < 256; ++i) colours[i] = i ^ 0x5A;
+    XLATEOBJ table = {0, XO_TABLE, 0, 0, 256, colours.data()};
+    for (const bool isPlain : {false, true}) {
+      SURFOBJ &from = isPlain ? plainSource : source, &to = isPlain ? plainTarget : target;
+      host::Canvas canvas(to);
+      RECTL area = {0, 0, 93, 57}, read = {7, 3, 100, 60};
+      POINTL start = {read.left, read.top};
+      switch (test.way) {
+        case Copied: ASSERT_TRUE(canvas.Copy(area, from, start)); break;
+        case LeftOut: ASSERT_TRUE(canvas.CopyWithout(plainSource.Pixel(9, 9), area, from, read)); break;
+        case Blended: ASSERT_TRUE(canvas.Blend(area, from, read, {AC_SRC_OVER, 0, 255, 0})); break;
+        case Translated:
+          ASSERT_TRUE((isPlain ? EngCopyBits : DrvCopyBits)(&to, &from, nullptr, &table, &area, &start));
+      }
+    }
     {
       CDevLockGuard lock(session.Pdev());
       ASSERT_TRUE(DevSurfaceCopyCpu(DevSurfaceOf(source.Object()), black.Object(), kAll, {0, 0}, TRUE));
     }
-    EXPECT_EQ(host::Difference(*host::Read(target), *filled), "");
+    EXPECT_EQ(host::Difference(*host::Read(target), plainTarget), "");
   }
+}
+
+// So does whoever takes the board's memory.
+TEST(DrawingSessions, LeaveTheBoardIdle) {
+  Session session(Small(host::PlainProfile()));
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+  ASSERT_TRUE(session.heads[0]->EnableSurface());
+  host::Display& display = *session.heads[0];
   host::Brush brush(0x654321);
   ASSERT_TRUE(host::Canvas(*display.Surface()).Fill({0, 0, kWidth, kHeight}, brush));
   ASSERT_TRUE(display.AssertMode(false));

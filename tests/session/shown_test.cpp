@@ -297,6 +297,12 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     check({0, 0, 20, 15});
     DrvSynchronizeSurface(desktop, nullptr, DSS_TIMER_EVENT);
     EXPECT_FALSE(watcher.IsTold());
+    canvas.SetClip({{13, 9, 33, 22}});
+    host::Brush red(0xFF);
+    EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
+    check({3, 4, 23, 17});
+    EXPECT_TRUE(canvas.Fill({33, 6, 50, 30}, red));
+    EXPECT_FALSE(watcher.IsTold());
   }
   End(*session);
 }
