@@ -88,6 +88,8 @@ void Artist::Call() {
              height = std::min(to.bottom - to.top, from.bottom - from.top);
   const RECTL copy = {to.left, to.top, to.left + width, to.top + height};
 
+  const ULONG key = source.plain->Pixel(start.x, start.y);
+
   host::Path path;
   path.MoveTo({16 * end.x + Below(2), 16 * end.y});
   path.LineTo({host::Pixel(to.left, to.top), host::Pixel(from.right, from.bottom), host::Pixel(to.right, from.top)});
@@ -129,7 +131,7 @@ void Artist::Call() {
       case 18: return canvas.Stretch(to, pixels, from);
       case 19:
         if (rop & 1) return canvas.CopyWithout(0, to, pixels, from);
-        return canvas.CopyWithout(0, copy, pixels, {start.x, start.y, start.x + width, start.y + height});
+        return canvas.CopyWithout(key, copy, pixels, {start.x, start.y, start.x + width, start.y + height});
       case 20:
       case 21: return canvas.Stroke(path, colour, mix);
       // The rest is the graphics engine's alone.
