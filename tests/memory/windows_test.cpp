@@ -396,6 +396,11 @@ TEST_F(Windows, SlotsLockedByAddress) {
   EXPECT_TRUE(DescriptorSlotUnlock(slots, offset));
   EXPECT_TRUE(ApertureSlotUnlocked(slots, offset));
   EXPECT_FALSE(DescriptorSlotLock(slots, offset + 4096));
+  const uint32_t first = slots->bound[0]->region->engineAddress;
+  EXPECT_TRUE(DescriptorSlotLock(slots, first));
+  EXPECT_FALSE(ApertureSlotUnlocked(slots, first));
+  EXPECT_TRUE(DescriptorSlotUnlock(slots, first));
+  EXPECT_TRUE(ApertureSlotUnlocked(slots, first));
 }
 
 // Another user of the board may have changed the slots while they were off.

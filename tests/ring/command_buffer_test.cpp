@@ -4,7 +4,8 @@
 #include <numeric>
 
 #include "driver/core/device_lock.h"
-#include "driver/memory/heap.h"
+#include "driver/memory/slots.h"
+#include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/indirect_buffer.h"
 #include "driver/ring/renamable_buffer.h"
@@ -294,4 +295,40 @@ TEST(RenamableBuffer, CopiesWhatFits) {
   EXPECT_EQ(memory[6], 0);
   delete source;
   delete target;  // gives back its locks too
+}
+
+// The surface outlives the buffer, with what was written.
+TEST(RenamableBuffer, MayLieOnASurface) {
+  CommandDevice device;
+  ASSERT_TRUE(device.pdev);
+  CAdapter* adapter = device.pdev->adapter;
+  constexpr uint32_t kBytes = 8192;
+  constexpr struct { MemoryKind kind; uint32_t memoryKind; } kCases[] = {
+      {kLocal, kMemoryVideo}, {kNonLocal, kMemoryNonLocal}, {kBus, kMemoryBus}};
+  for (const auto& [kind, memoryKind] : kCases) {
+    SCOPED_TRACE(memoryKind);
+    CGpuResource surface;
+    surface.request.head = 0;
+    surface.request.kind = kind;
+    surface.request.column = kColumnMainMemory;
+    surface.request.size = surface.request.layout.linearBytes = kBytes;
+    surface.request.alignment = 4096;
+    LayoutSetWidthFormat(&surface.request.layout, 1, Tiling::Buffer, 0x10, 0);
+    LayoutSetHeightDepth(&surface.request.layout, 1, 1);
+    surface.request.layout.chipWord = adapter->chipWord;
+    EXPECT_FALSE(RenamableBufferCreate(kBytes, kind, adapter, 0, FALSE, &surface)) << "without memory";
+    ASSERT_TRUE(PolicyAllocate(adapter->vidMem->layout, &surface));
+    CRenamableBuffer* buffer = RenamableBufferCreate(kBytes, kind, adapter, 0, FALSE, &surface);
+    ASSERT_TRUE(buffer);
+    EXPECT_EQ(buffer->current->memoryKind, memoryKind);
+    EXPECT_EQ(buffer->current->size, kBytes);
+    EXPECT_EQ(buffer->current->busBase, surface.block->engineAddress);
+    EXPECT_TRUE(RenamableBufferCopyFrom(buffer, reinterpret_cast<const uint8_t*>("some bytes"), {0, 11}, 100));
+    delete buffer;
+    const uint8_t* memory = SurfaceGetAddress(&surface, nullptr, TRUE, kViewAccessRead);
+    ASSERT_TRUE(memory);
+    EXPECT_STREQ(reinterpret_cast<const char*>(memory + 100), "some bytes");
+    DevSurfaceUnmap(&surface);
+    GpuResourceReleaseMemory(&surface);
+  }
 }

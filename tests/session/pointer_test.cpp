@@ -544,6 +544,15 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
         // Single channels that a shape inverts come out as another grey.
         if (kind == Kind::Colour && isGrey) std::fill_n(shape.mask.Bytes(), shape.mask->cjBits, 0);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+        // Others take its place while it is there.
+        for (const LONG height : {size.cy, size.cy - 5}) {
+          Shape next(Display(), kind, size.cx, height, size.cx + 1);
+          if (kind == Kind::Colour && isGrey) std::fill_n(next.mask.Bytes(), next.mask->cjBits, 0);
+          Move(50, 40);
+          ASSERT_EQ(Set(next, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+          ExpectShown(next, {47, 36});
+        }
+        ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
         for (POINTL at : {POINTL{50, 40},
                           {55, 37},
                           {52, 90},

@@ -486,6 +486,11 @@ TEST(ShownDesktops, LendADoubledPicture) {
       EXPECT_TRUE(host::Canvas(other).Fill({0, 0, kWidth, kHeight}, white));
       expected[10 * kWidth + 21] = 0xFFFFFF;
       EXPECT_EQ(PixelsOf(*session, shown), expected);
+      // What it draws belongs to the desktop.
+      EXPECT_TRUE(host::Canvas(picture).Fill({11, 21, 31, 41}, white));
+      const auto read = host::Read(*desktop);
+      for (LONG y = 11; y < 20; ++y)
+        for (LONG x = 6; x < 15; ++x) ASSERT_EQ(read->Pixel(x, y), 0xFFFFFFu) << x << ", " << y;
     }
     session->Ask(kShareDoubledPicture, {0});
     session->Ask(kShareDoubledPicture, {0});
