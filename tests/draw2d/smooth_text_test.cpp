@@ -16,9 +16,11 @@ namespace {
 class SmoothText : public testing::Test {
  protected:
   void Start(uint32_t chipWord, uint32_t bits, uint32_t gamma, LONG width = 340, LONG height = 120) {
+    Start(host::PlainProfile(1, chipWord), bits, gamma, width, height);
+  }
+  void Start(host::BoardProfile profile, uint32_t bits, uint32_t gamma, LONG width = 340, LONG height = 120) {
     plain.reset();
     session.reset();
-    host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{static_cast<uint32_t>(width), static_cast<uint32_t>(height), 60}};
     session.emplace(profile);
     session->miniport.SetOption("DisplayDriver.AlphaTextGamma", gamma);
@@ -127,6 +129,17 @@ TEST_F(SmoothText, MixesLightOnWideDesktops) {
   Write({2100, 30}, u"and behind it", font, {.colour = 0, .ground = 0xC0C0C0});
   EXPECT_EQ(FallbackCalls(), 0u);
   EXPECT_EQ(Difference(3), "");
+}
+
+TEST_F(SmoothText, DoesWithoutRoomForLargeLetters) {
+  host::Font large({.height = 200, .isSmooth = true}), small({.height = 12, .isSmooth = true});
+  host::BoardProfile profile = host::LocalRingsProfile(1);
+  profile.board.secondBytes = 0;
+  ASSERT_NO_FATAL_FAILURE(Start(profile, 32, 10));
+  Write({5, 5}, u"Large", large, {.colour = 0xFF, .ground = 0xFF00});
+  EXPECT_GE(FallbackCalls(), 1u);
+  Write({9, 9}, u"and small", small, {.colour = 0xFFFF});
+  EXPECT_EQ(Difference(1), "");
 }
 
 // Nothing is written twice, and nothing left out, whatever is refused in the midst of it.
