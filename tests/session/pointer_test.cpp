@@ -267,6 +267,27 @@ TEST_F(Pointer, FollowsPaletteAndRamp) {
   EXPECT_TRUE(shown() == before);
 }
 
+// Shapes of 8 bits come with a table. What it doesn't have is black.
+TEST_F(Pointer, TranslatesItsColours) {
+  for (const uint32_t bits : {32u, 16u, 8u}) {
+    SCOPED_TRACE(bits);
+    if (!session) Start(bits);
+    else Enable(bits);
+    const HPALETTE_& palette = host::PaletteOf(*Display().Surface());
+    host::Bitmap indexes(4, 1, BMF_8BPP), mask(4, 2, BMF_1BPP);
+    std::vector<ULONG> colours;
+    for (const host::Rgb colour : {0x0000FF, 0x00FF00, 0xFF0000}) colours.push_back(palette.PixelOfRgb(colour));
+    XLATEOBJ table = {0, XO_TABLE, 0, 0, ULONG(colours.size()), colours.data()};
+    for (uint32_t i = 0; i < 4; ++i) indexes.Bytes()[i] = static_cast<uint8_t>(i);
+    ASSERT_EQ(session->driver->DrvSetPointerShape(Display().Surface(), mask.Object(), indexes.Object(), &table, 0, 0,
+                                                  20, 30, nullptr, 0),
+              SPS_ACCEPT_NOEXCLUDE);
+    const Picture shown = session->board.Look(0);
+    const uint32_t expected[] = {0xFF0000, 0x00FF00, 0x0000FF, 0};
+    for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(host::NarrowColour(shown.At(20 + i, 30)) & 0xFFFFFF, expected[i]) << i;
+  }
+}
+
 // Televisions want brightness and two differences, also of a pointer that was there before.
 TEST_F(Pointer, HasTheColoursOfTelevisions) {
   Start(32);

@@ -178,6 +178,10 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
       const ULONG wide = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
       EXPECT_TRUE(host::Canvas(*desktop).Fill(menu, grey) && DrvSaveScreenBits(desktop, SS_RESTORE, wide, &menu));
       EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      // A menu may also stay.
+      const ULONG given = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
+      EXPECT_TRUE(DrvSaveScreenBits(desktop, SS_FREE, given, &menu));
+      EXPECT_EQ(DrvSaveScreenBits(desktop, SS_RESTORE, given, &menu), 0u);
       EXPECT_NE(DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu), 0u);  // goes with the device
     }
     End(*session);
