@@ -49,6 +49,7 @@ class Watcher {
     window_.Move(client);
   }
   bool IsTold() { return process_.WaitEvent(event_, 0); }
+  void Cover(const std::vector<RECTL>& parts) { window_.Cover(parts); }
 
   CWindowDamageNotifier* notifier;
 
@@ -306,6 +307,14 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
     check({3, 4, 23, 17});
     EXPECT_TRUE(canvas.Fill({33, 6, 50, 30}, red));
+    EXPECT_FALSE(watcher.IsTold());
+    // What other windows hide doesn't count.
+    canvas.SetClip({});
+    watcher.Cover({{10, 5, 60, 15}, {40, 5, 60, 45}});
+    EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
+    check({0, 10, 30, 25});
+    watcher.Cover({{0, 0, 80, 50}});
+    EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
     EXPECT_FALSE(watcher.IsTold());
   }
   End(*session);
