@@ -50,9 +50,11 @@ TEST_F(SurfaceSave, SurfacesThatAreMadeAnewHaveTheirPixels) {
   }
   EXPECT_TRUE(SurfaceSaveAll(record));
   for (const Special& special : kSpecials) {
+    EXPECT_EQ(record->surfaces[special.index]->lockCount, 0u);
     delete record->surfaces[special.index];
     CSurface* surface = Make(special);
     EXPECT_TRUE(special.restore(record, surface));
+    EXPECT_EQ(surface->lockCount, 0u);
     uint32_t differences = 0;
     ForBytes(surface, [&](uint8_t& byte, uint32_t i) { differences += byte != Pattern(special.index, i); });
     EXPECT_EQ(differences, 0u) << special.index;
