@@ -786,6 +786,24 @@ TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
 }
 
 // Others have as many bits, but would find their pixels elsewhere.
+// Several applications have the desktop, and those that are left go on.
+TEST_F(CreateSurface, SharesTheDesktop) {
+  Start();
+  ApplicationSurfaces first, second;
+  for (ApplicationSurfaces* each : {&first, &second}) {
+    each->Add(kWidth, kHeight, kTrueColour, DDSCAPS_PRIMARYSURFACE);
+    ASSERT_EQ(Create(*each), DD_OK);
+  }
+  const CSurface* desktop = pdev->aggregate->primarySurface;
+  ASSERT_NE(desktop, nullptr);
+  Destroy(first);
+  EXPECT_EQ(pdev->aggregate->primarySurface, desktop);
+  EXPECT_EQ(pdev->aggregate->frontSurface, desktop);
+  Destroy(second);
+  EXPECT_EQ(pdev->aggregate->primarySurface, nullptr);
+  EXPECT_EQ(pdev->aggregate->frontSurface, nullptr);
+}
+
 TEST_F(CreateSurface, ShowsTheDesktopOnlyInColours) {
   Start(kWidth, kHeight, 16);
   struct Case { DDPIXELFORMAT format; HRESULT result;

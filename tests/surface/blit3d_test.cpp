@@ -531,6 +531,13 @@ TEST_P(Blits3d, BringCompanionsUpToDateBefore) {
   ASSERT_TRUE(SurfaceFill(video.surface.get(), &black));
   SurfaceSync(companion.get());
   EXPECT_EQ(board.Pixels(*companion)[0] & 0xFFFFFF, 0u);
+  Video other(board, Format::YUY2, 20);
+  SurfaceCopyRequest copy;
+  copy.source = copy.destination = black.rectangle;
+  ASSERT_TRUE(SurfaceCopy(video.surface.get(), other.surface.get(), &copy));
+  SurfaceSync(companion.get());
+  const Video::Yuv brighter = {Video::At(0, 0).y + 20, Video::At(0, 0).u + 20, Video::At(0, 0).v + 20};
+  ASSERT_NO_FATAL_FAILURE(ExpectColour(board.Pixels(*companion)[0], brighter, "companion after a copy"));
 }
 
 TEST_P(Blits3d, ConvertByTheProcessor) {
