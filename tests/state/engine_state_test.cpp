@@ -292,6 +292,7 @@ TEST(EngineState, NothingIsLostToOthers) {
           SurfaceCopyRequest copy;
           copy.source = copy.destination = all;
           if (random() % 2) copy.flags = SurfaceCopyRequest::ColourKey;
+          if (random() % 3 == 0) copy.flags |= SurfaceCopyRequest::DirectRegisters;
           ASSERT_TRUE(SurfaceCopy(to.get(), from.get(), &copy));
           break;
         }

@@ -50,6 +50,14 @@ TEST(ConvertedLayouts, ShowRowsWithoutGapsAndComeBack) {
       std::vector<uint32_t> after = before;
       std::fill(after.end() - width, after.end(), 0x55555555 & mask);
       EXPECT_EQ(board.Pixels(*surface), after);
+      // Others find the pixels where they are otherwise.
+      std::vector<uint8_t> image(width * height * bytes);
+      for (uint32_t i = 0; i < width * height; ++i) {
+        after[i] = PixelAt(i, 7) & mask;
+        memcpy(&image[i * bytes], &after[i], bytes);
+      }
+      ASSERT_TRUE(SurfaceUpload(surface.get(), WholeUpload(image.data(), width * bytes)));
+      EXPECT_EQ(board.Pixels(*surface), after);
       EXPECT_EQ(board.Pixels(*neighbour), other);
     }
   }
