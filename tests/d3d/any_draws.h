@@ -496,6 +496,11 @@ class Direct3dDraws : public Direct3d {
     const uint32_t minor = 1 + Below(3), loads = isShaderBump ? 2 + Below(3) : 1 + Below(4), first = isShaderBump;
     std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
+    // In place of the application's.
+    if (runtime_ == host::Runtime::Nine && Maybe(3)) {
+      add({D3DSIO_DEF, To(D3DSPR_CONST, Below(8))});
+      for (int i = 0; i < 4; ++i) code.push_back(plain::AsBits(Part(-1, 1)));
+    }
     std::vector<DWORD> read;  // by their own coordinates: others may look where these say
     // Nobody else reads the bump map.
     if (isShaderBump)

@@ -111,9 +111,41 @@ TEST_F(Contexts, TellWhoeverWatchesWindows) {
                       &reply);
   ASSERT_TRUE(reply.success);
   window.Move({140, 90, 200, 120});
-  EXPECT_EQ(context.Send(host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, 0x123456)), DD_OK);
-  const auto damage = session->Ask(kAskDamage, {reinterpret_cast<uint32_t>(reply.notifier)});
-  EXPECT_EQ((std::array{damage[0], damage[1], damage[2], damage[3], damage[4]}), (std::array{1u, 0u, 0u, 60u, 30u}));
+  host::D3dCommands clear, draw;
+  clear.Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, 0x123456);
+  const float corners[3][4] = {{0, 0, 0.5f, 1}, {20, 0, 0.5f, 1}, {0, 20, 0.5f, 1}};
+  draw.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW})
+      .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])})
+      .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+  for (const host::D3dCommands* commands : {&clear, &draw}) {
+    EXPECT_EQ(context.Send(*commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    const auto damage = session->Ask(kAskDamage, {reinterpret_cast<uint32_t>(reply.notifier)});
+    EXPECT_EQ((std::array{damage[0], damage[1], damage[2], damage[3], damage[4]}), (std::array{1u, 0u, 0u, 60u, 30u}));
+  }
+}
+
+// What the screen still shows can't be drawn on yet.
+TEST_F(Contexts, WaitForTheirFlips) {
+  Start();
+  host::Process process;
+  host::DirectDraw application(Display(), process);
+  const auto screen = application.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 1});
+  ASSERT_TRUE(screen);
+  host::D3dContext context(application, screen->Back());
+  const auto clear = [&](DWORD colour) {
+    context.SetTarget(screen->Back(), nullptr);
+    return context.Send(host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, colour), {}, false);
+  };
+  const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(150, 60)); };
+  session->board.Blank(0);
+  ASSERT_EQ(clear(0x112233), DD_OK);
+  ASSERT_EQ(screen->Flip(), DD_OK);
+  session->board.Run();
+  EXPECT_EQ(clear(0x445566), DDERR_WASSTILLDRAWING);
+  session->board.Blank(0);
+  EXPECT_EQ(shown(), 0x112233u);
+  EXPECT_EQ(clear(0x445566), DD_OK);
+  EXPECT_EQ(shown(), 0x112233u);
 }
 
 // Surfaces that aren't for Direct3D do without it.

@@ -393,4 +393,59 @@ TEST_F(Direct3dEdges, StaySmoothWhenMemoryIsShort) {
   EXPECT_GT(Look().parts, 60u);
 }
 
+// With this method depth surfaces have a bit less for the stencil. Large values still differ from each other.
+TEST_F(Direct3dEdges, LeaveSevenBitsToStencils) {
+  constexpr uint32_t kWithOtherDepths = 21;
+  struct Case { DWORD cleared, reference, function; bool isDrawn; float depth = 0.25f;
+  } const cases[] = {{200, 200, D3DCMP_EQUAL, true},       {200, 180, D3DCMP_EQUAL, false},
+                     {200, 180, D3DCMP_LESS, true},        {180, 200, D3DCMP_LESS, false},
+                     {5, 5, D3DCMP_EQUAL, true},           {5, 6, D3DCMP_EQUAL, false},
+                     {64, 65, D3DCMP_GREATEREQUAL, true},  {64, 63, D3DCMP_GREATEREQUAL, false},
+                     {200, 200, D3DCMP_EQUAL, false, 0.75f}};
+  Begin(kWithOtherDepths);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  const auto colour = [&] { return target->Read()[36 * kSide + 35] & 0xFFFFFF; };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.reference << " over " << test.cleared << ", function " << test.function);
+    host::D3dCommands commands;
+    commands.Scene(true)
+        .Viewport(0, 0, kSide, kSide)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 1)
+        .Render(D3DRS_STENCILENABLE, 1)
+        .Render(D3DRS_STENCILFUNC, test.function)
+        .Render(D3DRS_STENCILREF, test.reference)
+        .Render(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
+    context.Send(commands.Clear(7, 0, 0.5f, test.cleared));
+    Triangle(context, 0xFF123456, 0, test.depth);
+    EXPECT_EQ(colour(), test.isDrawn ? 0x123456u : 0);
+    // What has passed has left its own value.
+    context.Send(host::D3dCommands()
+                     .Render(D3DRS_ZENABLE, 0)
+                     .Render(D3DRS_STENCILFUNC, D3DCMP_EQUAL)
+                     .Render(D3DRS_STENCILREF, test.isDrawn ? test.reference : test.cleared));
+    Triangle(context, 0xFF654321);
+    EXPECT_EQ(colour(), 0x654321u);
+  }
+}
+
+// There is no companion three times as wide as this depth surface, and pixels have to find their depths.
+TEST_F(Direct3dEdges, NeedCompanionsOfOneSize) {
+  constexpr uint32_t kThreeTimesAsWide = 8u << 24;
+  Begin(kByCompanions | kThreeTimesAsWide);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  const Surface wide = Depth(1600, kSide);
+  ASSERT_TRUE(wide);
+  for (const Surface& depths : {depth, wide, depth}) {
+    context.SetTarget(*target, depths.get());
+    context.Send(Cleared(0).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_LESS));
+    Triangle(context, 0xFFFFFFFF, 0, 0.5f);
+    Triangle(context, 0xFF000000, 0, 0.75f);
+    Triangle(context, 0xFF000000, 200, 0.25f);
+    const Shown shown = Look();
+    EXPECT_NEAR(shown.area, kArea, 25);
+    EXPECT_EQ(shown.parts > 60, depths == depth);
+  }
+}
+
 }  // namespace

@@ -163,13 +163,19 @@ TEST_F(Direct3dOldPrograms, ReadTheirTextureAsStagesDo) {
   const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0.9f, 0.8f},
                             {20, 0, 0.5f, 0.2f, 0xFFFFFFFF, 0, 0.2f, 1.1f},
                             {0, 20, 0.5f, 0.2f, 0xFFFFFFFF, 0, 1.3f, 0.1f}};
-  const auto look = [&](const host::D3dCommands& states) {
-    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
-    host::D3dCommands commands = Initial();
-    commands.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
+  const auto look = [&](const host::D3dCommands& states, host::Runtime runtime = host::Runtime::Seven) {
+    host::D3dContext context(*directDraw, *target, nullptr, runtime);
+    host::D3dCommands commands = plain::InitialStates(runtime);
+    commands.Viewport(0, 0, kSide, kSide)
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
         .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
-        .Append(states)
-        .Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+        .Append(states);
+    if (runtime == host::Runtime::Seven) commands.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+    else
+      commands.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX})
+          .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)})
+          .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
     EXPECT_EQ(
         context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
         DD_OK);
@@ -188,6 +194,18 @@ TEST_F(Direct3dOldPrograms, ReadTheirTextureAsStagesDo) {
     changed += seen != first;
   }
   EXPECT_GE(changed, std::size(cases) - 2);  // two are what a program begins with
+  // Newer programs have other numbers for some filters.
+  for (const DWORD mip : {D3DTEXF_NONE, D3DTEXF_POINT, D3DTEXF_LINEAR}) {
+    const auto filters = [](DWORD magnify, DWORD mip) {
+      return host::D3dCommands()
+          .Stage(0, D3DTSS_MAGFILTER, magnify)
+          .Stage(0, D3DTSS_MINFILTER, D3DTEXF_ANISOTROPIC)
+          .Stage(0, D3DTSS_MIPFILTER, mip);
+    };
+    const auto seen = look(filters(D3DTFG_ANISOTROPIC, mip + D3DTFP_NONE));
+    for (const host::Runtime runtime : {host::Runtime::Eight, host::Runtime::Nine})
+      EXPECT_TRUE(seen == look(filters(D3DTEXF_ANISOTROPIC, mip), runtime)) << mip << ", runtime " << DWORD(runtime);
+  }
 }
 
 // Each point is a pixel, whatever its neighbours in the call are.
