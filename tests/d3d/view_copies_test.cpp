@@ -190,23 +190,25 @@ TEST_F(ViewCopies, StretchPictures) {
     host::DirectDraw application(Display(), process);
     std::mt19937 random(9 + Given("SEED"));
     const DWORD caps = DDSCAPS_OFFSCREENPLAIN | kLocal;
-    Texture from(application, {.width = 32, .height = 32, .format = k8888, .caps = caps}, random);
-    Texture to(application, {.width = 64, .height = 64, .format = k8888, .caps = caps}, random);
+    Texture from(application, {.width = 32, .height = 20, .format = k8888, .caps = caps}, random);
+    Texture to(application, {.width = 64, .height = 60, .format = k8888, .caps = caps}, random);
     ASSERT_TRUE(from && to);
     struct Case { RECTL from, to; RECTL expected; };  // the last one: what is written
-    const Case cases[] = {{{0, 0, 32, 32}, {0, 0, 64, 64}, {0, 0, 64, 64}},
-                          {{8, 8, 16, 16}, {10, 20, 26, 36}, {10, 20, 26, 36}},
-                          {{-16, 0, 16, 32}, {0, 0, 64, 64}, {32, 0, 64, 64}},
-                          {{0, 0, 16, 16}, {48, 48, 80, 80}, {48, 48, 64, 64}},
+    const Case cases[] = {{{0, 0, 32, 20}, {0, 0, 64, 60}, {0, 0, 64, 60}},
+                          {{8, 4, 20, 12}, {10, 20, 34, 44}, {10, 20, 34, 44}},
+                          {{-16, 0, 16, 20}, {0, 0, 64, 60}, {32, 0, 64, 60}},
+                          {{0, -5, 16, 5}, {0, 0, 32, 30}, {0, 15, 32, 30}},
+                          {{20, 12, 40, 24}, {0, 0, 40, 36}, {0, 0, 24, 24}},
+                          {{0, 0, 16, 10}, {48, 42, 80, 72}, {48, 42, 64, 60}},
                           {{16, 16, 0, 0}, {0, 0, 32, 32}, {0, 0, 0, 0}}};
     for (const Case& test : cases) {
       SCOPED_TRACE(&test - cases);
       Level expected = to.Read()[0];
       const Level source = from.Read()[0];
       for (LONG y = test.expected.top; y < test.expected.bottom; ++y)
-        for (LONG x = test.expected.left; x < test.expected.right; ++x)  // twice as large
+        for (LONG x = test.expected.left; x < test.expected.right; ++x)  // twice as wide, three times as high
           expected.pixels[y * 64 + x] =
-              source.pixels[(test.from.top + (y - test.to.top) / 2) * 32 + test.from.left + (x - test.to.left) / 2];
+              source.pixels[(test.from.top + (y - test.to.top) / 3) * 32 + test.from.left + (x - test.to.left) / 2];
       {
         host::InProcess in(process);
         CDevLockGuard lock(Adapter());
