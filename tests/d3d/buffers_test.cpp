@@ -42,6 +42,44 @@ TEST_F(Buffers, KeepWhatProgramsWrite) {
   }
 }
 
+// The board's user says which memory serves for vertices, and which for indices.
+TEST_F(Buffers, LieWhereTheSettingSays) {
+  enum : uint32_t { kOffered = 1, kNotInLocal = 2, kNotInNonLocal = 4, kNotOnBus = 8, kLocalFirst = 16 };
+  // Where the machine has a part for the engine, or only pages that lie apart.
+  struct Case { uint32_t options; ViewLocation withHeap, withPages; };
+  constexpr ViewLocation kRuntimes = kViewInSystem;
+  constexpr Case kCases[] = {{kOffered, kViewInNonLocal, kViewInLocal},
+                             {kOffered | kLocalFirst, kViewInLocal, kViewInLocal},
+                             {kOffered | kLocalFirst | kNotInLocal, kViewInNonLocal, kRuntimes},
+                             {kOffered | kNotInLocal, kViewInNonLocal, kViewOnBus},
+                             {kOffered | kNotInNonLocal, kViewOnBus, kViewOnBus},
+                             {kOffered | kNotInNonLocal | kNotOnBus, kViewInLocal, kViewInLocal},
+                             {kOffered | kNotInLocal | kNotInNonLocal | kNotOnBus, kRuntimes, kRuntimes},
+                             {0, kRuntimes, kRuntimes}};
+  for (const bool hasPages : {false, true})
+    for (size_t i = 0; i < std::size(kCases); ++i) {
+      const Case both[] = {kCases[i], kCases[(i + 3) % std::size(kCases)]};
+      SCOPED_TRACE(testing::Message() << "options " << both[0].options << ", " << both[1].options << ", pages "
+                                      << hasPages);
+      Start(hasPages ? host::EnginePagesProfile() : host::PlainProfile(), 32,
+            {{"DirectX.VertexBuffers", both[0].options | both[1].options << 8}});
+      host::Process process;
+      {
+        host::DirectDraw application(Display(), process);
+        for (const bool hasIndices : {false, true}) {
+          const auto buffer = application.CreateBuffer({.bytes = 10000, .hasIndices = hasIndices});
+          ASSERT_TRUE(buffer);
+          const CSurfaceView* view = D3dFindView(Record(), kViewBuffer, buffer->Handle());
+          ASSERT_TRUE(view);
+          EXPECT_EQ(view->location, hasPages ? both[hasIndices].withPages : both[hasIndices].withHeap) << hasIndices;
+        }
+      }
+      process.End();
+      TearDown();
+      session.reset();
+    }
+}
+
 // The runtime asks before it creates, but needn't keep to the answer.
 TEST_F(Buffers, AreRefusedWhenTheEngineCantReadThem) {
   constexpr DWORD kVertices = DDSCAPS2_VERTEXBUFFER, kIndices = DDSCAPS2_INDEXBUFFER;
