@@ -83,37 +83,48 @@ TEST_F(Direct3dOldPrograms, MayHaveManyCoordinates) {
   for (const uint32_t pixel : target->Read()) EXPECT_EQ(pixel & 0xFFFFFF, 0x345678u);
 }
 
-// Texels of the key's colour aren't drawn.
+// Texels of the key's colour aren't drawn, or are transparent. The key may change while the texture is set.
 TEST_F(Direct3dOldPrograms, LeaveOutKeyedTexels) {
   Start();
   {
-    constexpr DWORD kKey = 0x00FF00;
+    constexpr DWORD kKey = 0x00FF00, kOther = 0x123456;
     const Surface target = Target(kSide, kSide);
     const Surface texture =
         Texture({.width = 8, .height = 8, .format = kX8R8G8B8, .sourceKey = DDCOLORKEY{kKey, kKey}});
     std::vector<uint32_t> texels(64, kKey);
-    for (size_t i = 0; i < texels.size(); i += 3) texels[i] = 0x123456;
+    for (size_t i = 0; i < texels.size(); i += 3) texels[i] = kOther;
     ASSERT_TRUE(target && texture && texture->Write(texels));
     host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
     host::D3dCommands states = Initial();
     states.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
-        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+        .Stage(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1)
+        .Render(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA)
+        .Render(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA);
     ASSERT_EQ(context.Send(states), DD_OK);
-    for (const bool isOn : {true, false, true}) {
+    struct Step { bool isOn, isBlended; DWORD key;
+    } const steps[] = {{true, false, kKey},  {false, false, kKey}, {true, false, kKey}, {true, false, kOther},
+                       {false, true, kOther}, {false, true, kKey},  {true, false, kKey}};
+    for (const auto& [isOn, isBlended, key] : steps) {
+      SCOPED_TRACE(testing::Message() << isOn << isBlended << ", key " << std::hex << key);
+      ASSERT_EQ(texture->SetSourceKey({key, key}), DD_OK);
       EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF0000FF), DD_OK);
       // Texel by texel.
       const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0, 0},
                                 {16, 0, 0.5f, 1, 0xFFFFFFFF, 0, 2, 0},
                                 {0, 16, 0.5f, 1, 0xFFFFFFFF, 0, 0, 2}};
       host::D3dCommands draw;
-      draw.Render(D3DRENDERSTATE_COLORKEYENABLE, isOn).Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+      draw.Render(D3DRENDERSTATE_COLORKEYENABLE, isOn)
+          .Render(D3DRENDERSTATE_COLORKEYBLENDENABLE, isBlended)
+          .Render(D3DRS_ALPHABLENDENABLE, isBlended)
+          .Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
       EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}),
                 DD_OK);
       const std::vector<uint32_t> pixels = target->Read();
       uint32_t wrong = 0;
       for (size_t i = 0; i < pixels.size(); ++i)
-        wrong += (pixels[i] & 0xFFFFFF) != (texels[i] == kKey && isOn ? 0x0000FF : texels[i]);
-      EXPECT_EQ(wrong, 0u) << isOn;
+        wrong += (pixels[i] & 0xFFFFFF) != (texels[i] == key && (isOn || isBlended) ? 0x0000FF : texels[i]);
+      EXPECT_EQ(wrong, 0u);
     }
   }
 }
