@@ -17,6 +17,11 @@ BOOL Parse(const std::vector<uint32_t>& tokens, PixelShader* shader) {
 TEST(PixelShaderParser, RefusesWhatIsNoShader) {
   const Shader sum = Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(r), From(t));
   const Shader pad = Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2PAD, To(t + 1), From(t));
+  const auto eye = [](uint32_t from) {
+    Shader shader;
+    shader.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 1), From(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t));
+    return shader.Add(D3DSIO_TEXM3x3SPEC, To(t + 3), From(t), From(from)).Add(D3DSIO_MOV, To(r), From(t + 3));
+  };
   struct Case {
     const char* what;
     Shader shader;
@@ -42,6 +47,37 @@ TEST(PixelShaderParser, RefusesWhatIsNoShader) {
       {"rows of another matrix", Shader(pad).Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t)), false},
       {"an offset that is computed", Shader(sum).Add(D3DSIO_MOV, To(t), From(v)).Add(D3DSIO_TEXBEM, To(t + 1), From(t)),
        false},
+      {"a row too many",
+       Shader(pad)
+           .Add(D3DSIO_TEXM3x2PAD, To(t + 2), From(t))
+           .Add(D3DSIO_TEXM3x2TEX, To(t + 3), From(t))
+           .Add(D3DSIO_MOV, To(r), From(t + 3)),
+       false},
+      {"eight times as much", Shader(sum).Add(D3DSIO_MOV, To(r, kRgba | Shift(3)), From(t)), true},
+      {"sixteen times as much", Shader(sum).Add(D3DSIO_MOV, To(r, kRgba | Shift(4)), From(t)), false},
+      {"a quarter", Shader(sum).Add(D3DSIO_MOV, To(r, kRgba | Shift(-2)), From(t)), true},
+      {"an eighth", Shader(sum).Add(D3DSIO_MOV, To(r, kRgba | Shift(-3)), From(t)), false},
+      {"two channels", Shader(sum).Add(D3DSIO_MOV, To(r, 3u << 16), From(t)), false},
+      {"a temporary too many", Shader(sum).Add(D3DSIO_MOV, To(r + 2), From(t)), false},
+      {"an input too many", Shader(sum).Add(D3DSIO_MOV, To(r), From(v + 2)), false},
+      {"a texture too many", Shader(sum).Add(D3DSIO_TEX, To(t + 4)), false},
+      {"an address", Shader(sum).Add(D3DSIO_MOV, To(r), From(c) | 1u << 13), false},
+      {"a condition", Shader(sum).Add(D3DSIO_CND, To(r), From(r, kPsPlain, kPsW), From(v), From(t)), true},
+      {"a condition elsewhere", Shader(sum).Add(D3DSIO_CND, To(r), From(v, kPsPlain, kPsW), From(v), From(t)), false},
+      {"a condition of all channels", Shader(sum).Add(D3DSIO_CND, To(r), From(r), From(v), From(t)), false},
+      {"a constant", Shader(sum).Define(7, 1, 2, 3, 4), true},
+      {"a constant too many", Shader(sum).Define(8, 1, 2, 3, 4), false},
+      {"a constant in part", Shader(sum).Add(D3DSIO_DEF, To(c, kRgb), 0, 0, 0, 0), false},
+      {"another texture's place", Shader(sum).Add(D3DSIO_TEXREG2AR, To(t + 1), From(t, kPsSigned)), true},
+      {"a negative place", Shader(sum).Add(D3DSIO_TEXREG2AR, To(t + 1), From(t, kPsNegated)), false},
+      {"a place of one channel", Shader(sum).Add(D3DSIO_TEXREG2AR, To(t + 1), From(t, kPsPlain, kPsW)), false},
+      {"a texture where a colour is",
+       Shader(sum).Add(D3DSIO_MOV, To(t + 2), From(v)).Add(D3DSIO_TEX, To(t + 2)), false},
+      {"a texture behind a colour", Shader(sum).Add(D3DSIO_MOV, To(t + 1), From(v)).Add(D3DSIO_TEX, To(t + 2)), true},
+      {"an eye", eye(c + 7), true},
+      {"an eye too many", eye(c + 8), false},
+      {"an eye in a temporary", eye(r), false},
+      {"a negative eye", eye(c | uint32_t{kPsNegated} << 24), false},
   };
   for (Case& test : cases) {
     SCOPED_TRACE(test.what);
