@@ -307,4 +307,69 @@ TEST_F(Direct3dVertexSources, LeadToTheLastByteOfABuffer) {
   }
 }
 
+// Numbers that a type doesn't have are 0, and the fourth is 1.
+TEST_F(Direct3dVertexSources, LeadFromEveryType) {
+  const auto bytes = [](const auto& values) {
+    const auto* from = reinterpret_cast<const uint8_t*>(values.data());
+    return std::vector<uint8_t>(from, from + sizeof(values));
+  };
+  struct Kind { uint8_t type; std::function<std::vector<uint8_t>(int x, int y)> make; };
+  const Kind places[] = {
+      {D3DDECLTYPE_FLOAT4, [&](int x, int y) { return bytes(std::array<float, 4>{float(x), float(y), 0, 1}); }},
+      {D3DDECLTYPE_FLOAT3, [&](int x, int y) { return bytes(std::array<float, 3>{float(x), float(y), 0}); }},
+      {D3DDECLTYPE_FLOAT2, [&](int x, int y) { return bytes(std::array<float, 2>{float(x), float(y)}); }},
+      {D3DDECLTYPE_SHORT4, [&](int x, int y) { return bytes(std::array<int16_t, 4>{int16_t(x), int16_t(y), 0, 1}); }},
+      {D3DDECLTYPE_SHORT2, [&](int x, int y) { return bytes(std::array<int16_t, 2>{int16_t(x), int16_t(y)}); }}};
+  struct Colour { uint8_t type; std::vector<uint8_t> data; DWORD shown; };
+  const Colour colours[] = {{D3DDECLTYPE_D3DCOLOR, {0x10, 0x20, 0x30, 0x40}, 0x40302010},
+                            {D3DDECLTYPE_FLOAT4, bytes(std::array<float, 4>{1, 0, 0.2f, 0.4f}), 0x66FF0033},
+                            {D3DDECLTYPE_FLOAT3, bytes(std::array<float, 3>{0, 1, 0.2f}), 0xFF00FF33},
+                            {D3DDECLTYPE_FLOAT1, bytes(std::array<float, 1>{0.2f}), 0xFF330000},
+                            {D3DDECLTYPE_UBYTE4, {1, 0, 1, 0}, 0x00FF00FF},
+                            {D3DDECLTYPE_SHORT4, bytes(std::array<int16_t, 4>{0, 1, -1, 1}), 0xFF00FF00}};
+  for (const uint32_t hasEngine : {1, 0}) {
+    Start({.options = {{"3D.TessaryEnable", hasEngine}}});
+    {
+      const Surface target = Target(8, 8);
+      ASSERT_TRUE(target);
+      host::D3dContext context(*directDraw, *target);
+      host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
+      states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+      for (const DWORD operation : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) states.Stage(0, operation, D3DTOP_SELECTARG1);
+      for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) states.Stage(0, argument, D3DTA_DIFFUSE);
+      ASSERT_EQ(context.Send(states), DD_OK);
+      DWORD name = 1;
+      for (const Kind& place : places)
+        for (const Colour& colour : colours) {
+          SCOPED_TRACE(testing::Message() << "engine " << hasEngine << ", places " << int(place.type) << ", colours "
+                                          << int(colour.type));
+          std::vector<uint8_t> vertices;
+          uint16_t offset = 0;
+          // From the left border of column 2 to the lower one of row 4.
+          for (const auto& [x, y] : {std::pair{2, -20}, {40, -20}, {2, 5}, {40, 5}}) {
+            const std::vector<uint8_t> first = place.make(x, y);
+            offset = first.size();
+            vertices.insert(vertices.end(), first.begin(), first.end());
+            vertices.insert(vertices.end(), colour.data.begin(), colour.data.end());
+          }
+          const D3DVERTEXELEMENT9 elements[] = {{0, 0, place.type, 0, D3DDECLUSAGE_POSITIONT, 0},
+                                                {0, offset, colour.type, 0, D3DDECLUSAGE_COLOR, 0}};
+          host::D3dCommands draw;
+          name += 2;
+          draw.Clear(D3DCLEAR_TARGET, 0)
+              .Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, 2}, elements)
+              .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name})
+              .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(vertices.size() / 4)})
+              .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+          ASSERT_EQ(context.Send(draw, {.data = vertices.data(), .bytes = uint32_t(vertices.size()), .count = 4}),
+                    DD_OK);
+          std::vector<uint32_t> expected(64);
+          for (uint32_t i = 0; i < 64; ++i) expected[i] = i % 8 >= 2 && i / 8 < 5 ? colour.shown : 0;
+          EXPECT_EQ(target->Read(), expected);
+        }
+    }
+    End();
+  }
+}
+
 }  // namespace
