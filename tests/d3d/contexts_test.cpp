@@ -1,5 +1,6 @@
 // Programs draw by contexts on their surfaces.
 #include <array>
+#include <cstring>
 #include <future>
 #include <optional>
 #include <random>
@@ -43,21 +44,45 @@ TEST_F(Contexts, ClearPartsOfASurface) {
   }
 }
 
-// The engine can't read textures that lie in the program's own memory.
+// The engine has four units, and can't read textures that lie in the program's own memory.
 TEST_F(Contexts, SayWhichTexturesCanBeDrawn) {
   Start();
   host::Process process;
   host::DirectDraw application(Display(), process);
   const auto target = application.Create({.width = 64, .height = 48, .caps = kTarget});
+  const auto local = application.Create({.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM}),
+             system = application.Create({.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE | DDSCAPS_SYSTEMMEMORY});
+  ASSERT_TRUE(target && local && system);
   host::D3dContext context(application, *target);
-  for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_SYSTEMMEMORY}) {
-    const auto texture = application.Create({.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE | place});
-    ASSERT_TRUE(texture);
-    constexpr uint32_t kTexture = 0, kOperation = 1, kModulate = 4;
-    const DWORD handle = texture->Local()->lpSurfMore->dwSurfaceHandle;
-    EXPECT_EQ(context.Send(host::D3dCommands().Stage(0, kTexture, handle).Stage(0, kOperation, kModulate)), DD_OK);
+  struct Case {
+    const char* textures;  // of each stage: local, in the system's memory, or none
+    uint32_t stages;
+    DWORD argument;
+    HRESULT answer;
+  } const cases[] = {{"l", 1, D3DTA_TEXTURE, DD_OK},
+                     {"s", 1, D3DTA_TEXTURE, D3DERR_WRONGTEXTUREFORMAT},
+                     {"ls", 2, D3DTA_TEXTURE, D3DERR_WRONGTEXTUREFORMAT},
+                     {"ls", 1, D3DTA_TEXTURE, DD_OK},
+                     {"-s", 2, D3DTA_DIFFUSE, D3DERR_WRONGTEXTUREFORMAT},
+                     {"-s", 2, D3DTA_TEXTURE, DD_OK},  // stages end where their texture is missing
+                     {"llll", 4, D3DTA_TEXTURE, DD_OK},
+                     {"lllll", 4, D3DTA_TEXTURE, DD_OK},
+                     {"lllll", 5, D3DTA_TEXTURE, D3DERR_UNSUPPORTEDCOLOROPERATION},
+                     {"llllllll", 8, D3DTA_TEXTURE, D3DERR_UNSUPPORTEDCOLOROPERATION},
+                     {"l-l-l-l-", 8, D3DTA_DIFFUSE, DD_OK}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.textures << ", " << test.stages);
+    host::D3dCommands commands;
+    for (uint32_t i = 0; i < 8; ++i) {
+      const char kind = i < strlen(test.textures) ? test.textures[i] : '-';
+      const host::DrawSurface* texture = kind == 'l' ? local.get() : kind == 's' ? system.get() : nullptr;
+      commands.Stage(i, D3DTSS_TEXTUREMAP, texture ? texture->Local()->lpSurfMore->dwSurfaceHandle : 0)
+          .Stage(i, D3DTSS_COLOROP, i < test.stages ? D3DTOP_MODULATE : D3DTOP_DISABLE)
+          .Stage(i, D3DTSS_COLORARG1, test.argument);
+    }
+    EXPECT_EQ(context.Send(commands), DD_OK);
     DWORD passes = 0;
-    EXPECT_EQ(context.Validate(passes), place == DDSCAPS_SYSTEMMEMORY ? D3DERR_WRONGTEXTUREFORMAT : DD_OK);
+    EXPECT_EQ(context.Validate(passes), test.answer);
     EXPECT_EQ(passes, 1u);
   }
 }
