@@ -423,11 +423,15 @@ class Direct3dDraws : public Direct3d {
   void Place(host::D3dCommands& commands, uint32_t features) {
     for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
-      commands.Transform(D3DTS_WORLD + i,
+      // Old programs have other numbers for the first ones.
+      const DWORD which = !IsOldest() || i > 3 ? D3DTS_WORLD + i
+                          : i                  ? D3DTRANSFORMSTATE_WORLD1 + i - 1
+                                               : DWORD{D3DTRANSFORMSTATE_WORLD};
+      commands.Transform(which,
                          {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
       if (Maybe(4))
         commands.Add(D3DDP2OP_MULTIPLYTRANSFORM,
-                     D3DHAL_DP2SETTRANSFORM{D3DTS_WORLD + i,
+                     D3DHAL_DP2SETTRANSFORM{which,
                                             {{{0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0}, {0.1f, 0, 0.2f, 1}}}});
     }
     commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});

@@ -69,7 +69,7 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
     if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
     Begin(conditions, test.runtime, test.colours, test.depths);
     for (const uint32_t usual : {uint32_t{kTextures | kStages | kDepthTest},
-                                 uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader,
+                                 uint32_t{kTransform | kLight | kFog | kBlend | kBlended}, kEveryState | kPixelShader,
                                  uint32_t{kStrips | kLines | kFlat | kMasks}}) {
       const uint32_t features = Given("FEATURES", usual);
       // The oldest programs have a command for each kind of primitive, twice.
