@@ -218,6 +218,36 @@ TEST_F(Direct3dEdges, AreSmoothForThoseWhoAsk) {
     }
 }
 
+// A program that asks no more clears half of what it has drawn with smooth edges, or the other way round.
+TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
+  Begin(kByCompanionsWhenAsked);
+  target = directDraw->Create({.width = kSide,
+                               .height = kSide,
+                               .format = kX8R8G8B8,
+                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
+                               .caps2 = DDSCAPS2_HINTANTIALIASING});
+  depth = Depth(kSide, kSide);
+  ASSERT_TRUE(target && depth);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  for (const DWORD isSmooth : {1, 0}) {
+    const auto draw = [&] {
+      context.Send(Cleared(0).Render(D3DRS_MULTISAMPLEANTIALIAS, isSmooth));
+      Triangle(context, 0xFFFFFFFF);
+    };
+    draw();
+    std::vector<uint32_t> expected = target->Read();
+    std::fill_n(expected.begin(), 40 * kSide, 0);
+    draw();
+    const RECTL part = {0, 0, kSide, 40};
+    context.Send(host::D3dCommands()
+                     .Render(D3DRS_MULTISAMPLEANTIALIAS, !isSmooth)
+                     .Clear(D3DCLEAR_TARGET, 0, 1, 0, {&part, 1}));
+    EXPECT_TRUE(std::ranges::equal(target->Read(), expected,
+                                   [](uint32_t a, uint32_t b) { return (a & 0xFFFFFF) == (b & 0xFFFFFF); }))
+        << isSmooth;
+  }
+}
+
 // Two processes run the same program. A utility has given one of them smooth edges and flips that don't wait.
 TEST_F(Direct3dEdges, FollowTheProfileOfTheirProcess) {
   Begin(kByFragmentsWhenAsked);
