@@ -448,6 +448,7 @@ class Direct3dDraws : public Direct3d {
       commands.Render(source, Below(3));
     const DWORD lights = Maybe(4) ? 12 : 3;
     for (DWORD i = 0; i < lights; ++i) {
+      const float edge = Maybe(4) ? 1.6f : 0.6f;  // where a spot begins to fade
       D3DLIGHT7 light = {1 + Below(3),
                          colour(),
                          colour(),
@@ -455,11 +456,11 @@ class Direct3dDraws : public Direct3d {
                          {Part(-2, 2), Part(-2, 2), Part(-4, -2)},
                          {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
                          20,
-                         1,
+                         Maybe(4) ? 2.0f : 1,
                          Part(0.5f, 1),
-                         Part(0, 0.2f),
-                         0,
-                         0.6f,
+                         Maybe(3) ? 0 : Part(0, 0.2f),
+                         Maybe(3) ? Part(0, 0.05f) : 0,
+                         edge,
                          1.6f};
       commands.Light(i, light).LightOn(i, Below(2));
     }

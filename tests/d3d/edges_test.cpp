@@ -248,6 +248,22 @@ TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
   }
 }
 
+// Lines are drawn without fragments.
+TEST_F(Direct3dEdges, AreSmoothBehindLines) {
+  Begin(kByFragments);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  const Corner line[] = {{5, 90, 0.5f, 1, 0xFF00FF00, 0, 0, 0}, {90, 90, 0.5f, 1, 0xFF00FF00, 0, 0, 0}};
+  host::D3dCommands commands = Cleared(0);
+  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kPlaced})
+      .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)})
+      .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_LINELIST, 0, 1});
+  EXPECT_EQ(context.Send(commands, {.data = line, .bytes = sizeof(line), .count = 2}), DD_OK);
+  Triangle(context, 0xFF0000FF);
+  const Shown shown = Look();
+  EXPECT_NEAR(shown.area, kArea, 25);
+  EXPECT_GT(shown.parts, 60u);
+}
+
 // Two processes run the same program. A utility has given one of them smooth edges and flips that don't wait.
 TEST_F(Direct3dEdges, FollowTheProfileOfTheirProcess) {
   Begin(kByFragmentsWhenAsked);

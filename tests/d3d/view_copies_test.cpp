@@ -200,15 +200,22 @@ TEST_F(ViewCopies, StretchPictures) {
                           {{0, -5, 16, 5}, {0, 0, 32, 30}, {0, 15, 32, 30}},
                           {{20, 12, 40, 24}, {0, 0, 40, 36}, {0, 0, 24, 24}},
                           {{0, 0, 16, 10}, {48, 42, 80, 72}, {48, 42, 64, 60}},
+                          {{3, 7, 15, 19}, {20, 31, 32, 43}, {20, 31, 32, 43}},
+                          {{-2, 15, 10, 27}, {5, 50, 17, 62}, {7, 50, 17, 55}},
                           {{16, 16, 0, 0}, {0, 0, 32, 32}, {0, 0, 0, 0}}};
     for (const Case& test : cases) {
       SCOPED_TRACE(&test - cases);
       Level expected = to.Read()[0];
       const Level source = from.Read()[0];
       for (LONG y = test.expected.top; y < test.expected.bottom; ++y)
-        for (LONG x = test.expected.left; x < test.expected.right; ++x)  // twice as wide, three times as high
-          expected.pixels[y * 64 + x] =
-              source.pixels[(test.from.top + (y - test.to.top) / 3) * 32 + test.from.left + (x - test.to.left) / 2];
+        for (LONG x = test.expected.left; x < test.expected.right; ++x) {
+          const auto place = [](LONG at, LONG to, LONG toEnd, LONG from, LONG fromEnd) {
+            return from + (at - to) * (fromEnd - from) / (toEnd - to);
+          };
+          const RECTL &to = test.to, &from = test.from;
+          expected.pixels[y * 64 + x] = source.pixels[place(y, to.top, to.bottom, from.top, from.bottom) * 32 +
+                                                      place(x, to.left, to.right, from.left, from.right)];
+        }
       {
         host::InProcess in(process);
         CDevLockGuard lock(Adapter());
