@@ -568,6 +568,16 @@ TEST(ClientPictures, HaveTheScreensDetail) {
         ASSERT_EQ(program.Present(20 * scale, 15 * scale), 0u);
         expect({6, 4, 22, 14});
       }
+      // These desktops have their own projection.
+      constexpr D3DMATRIX kNarrow = {{{0.5f, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+      host::GlCommands narrow = start;
+      narrow.Viewport(0, 0, 20, 15).Scissor(0, 0, 20, 15);
+      narrow.Packet(kPacketDoubledTransforms, 1, uint32_t{host::kGlProjection}, kNarrow);
+      ASSERT_EQ(program.Send(narrow.Vertices(host::kGlQuads, kInput, kAll, 4)), 0u);
+      ASSERT_EQ(program.Present(20 * scale, 15 * scale), 0u);
+      const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
+      for (const auto& [x, colour] : {std::pair{6u, kRed}, {14u, kGreen}, {26u, kGreen}, {34u, kRed}})
+        EXPECT_EQ(pixels[35 * kWidth + 20 + x] & 0xFFFFFF, colour) << x;
     }
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");

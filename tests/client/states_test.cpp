@@ -1,5 +1,7 @@
 // What programs set for their draws.
+#include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <optional>
 #include <random>
@@ -248,6 +250,169 @@ TEST_F(ClientStates, RunVertexShaders) {
   EXPECT_EQ(Shown(Words{kPacketStates, 1, kStateShaderByHandle, 0} + Flat(0xFF0000FF)), All(0xFF0000));
   EXPECT_EQ(Shown(Words{kPacketStates, 1, kStateShaderByHandle, 1} + draw), All(0x00FF00));
   EXPECT_EQ(Shown(Words{kPacketDeleteShader, 1, kShader} + draw), All(kBlue));
+}
+
+TEST_F(ClientStates, HaveLightFromEverywhere) {
+  D3DMATERIAL7 material = {};
+  material.ambient = {1, 0.5f, 0, 1};
+  const Words start = Space() + host::GlCommands().Render(D3DRS_LIGHTING, 1).Material(kFaceFront, material).Words();
+  for (const auto& [red, green] : {std::pair{0.4f, 0.8f}, {0.8f, 0.4f}, {0.0f, 0.0f}}) {
+    const uint32_t shown = Shown(start + Words{kPacketAmbient, 1} + Floats({red, green, 1, 1}) + Body({0, 0, 1}, 0))[0];
+    EXPECT_NEAR(shown >> 16, red * 255, 2);
+    EXPECT_NEAR(shown >> 8 & 255, green * 127.5f, 2);
+    EXPECT_EQ(shown & 255, 0u);
+  }
+}
+
+// The ground is blue. Codes behind Direct3D's are the constant and what is missing to 1, of the colours or of alpha.
+TEST_F(ClientStates, BlendWithAConstant) {
+  constexpr uint32_t kConstant = 14, kRest = 15, kAlpha = 16, kRestOfAlpha = 17;
+  const auto shown = [&](uint32_t source, uint32_t destination, std::initializer_list<float> constant) {
+    const Words states = host::GlCommands()
+                             .Render(D3DRS_ALPHABLENDENABLE, 1)
+                             .State(kStateSourceBlend, source)
+                             .State(kStateSourceBlendAlpha, source)
+                             .State(kStateDestinationBlend, destination)
+                             .State(kStateDestinationBlendAlpha, destination)
+                             .Words();
+    return Shown(states + Words{kPacketBlendColour, 1} + Floats(constant) + Flat(0xFF00FFFF))[0];
+  };
+  const auto expect = [](uint32_t colour, double red, double green, double blue) {
+    EXPECT_NEAR(colour >> 16, red * 255, 2);
+    EXPECT_NEAR(colour >> 8 & 255, green * 255, 2);
+    EXPECT_NEAR(colour & 255, blue * 255, 2);
+  };
+  expect(shown(kConstant, kRest, {0.2f, 0.4f, 0.7f, 0.9f}), 0.2, 0.4, 0.3);
+  expect(shown(kRest, kConstant, {0.2f, 0.4f, 0.7f, 0.9f}), 0.8, 0.6, 0.7);
+  expect(shown(kAlpha, kRestOfAlpha, {0.2f, 0.4f, 0.7f, 0.9f}), 0.9, 0.9, 0.1);
+  expect(shown(kAlpha, kRestOfAlpha, {0.2f, 0.4f, 0.7f, 0.3f}), 0.3, 0.3, 0.7);
+}
+
+// Each level has its own colour.
+TEST_F(ClientStates, ChooseLevels) {
+  constexpr uint32_t kLevels[] = {0xFFFF0000, 0xFF00FF00, 0xFFFFFF00, 0xFF00FFFF}, kSide = 8;
+  ASSERT_EQ(program->Make(kTexture, {.flags = kResourceMipmapped,
+                                     .kind = kResourceTexture,
+                                     .format = client::kA8R8G8B8,
+                                     .width = kSide,
+                                     .height = kSide,
+                                     .smallerLevels = 3}),
+            0u);
+  const ClientCreateBufferReply pages = program->MakePages(kPages, 4096);
+  for (uint32_t level = 0; level < 4; ++level) {
+    const LONG side = kSide >> level;
+    std::fill_n(reinterpret_cast<uint32_t*>(pages.address), side * side, kLevels[level]);
+    ClientTextureUpload upload = {};
+    upload.buffer = kPages;
+    upload.deviceAddress = pages.deviceAddress;
+    upload.destination = kTexture;
+    upload.box = {0, 0, 0, side, side, 1};
+    upload.level = level;
+    ASSERT_EQ(program->Send(host::GlCommands().Packet(kPacketUploads, 1, upload)), 0u);
+  }
+  struct Corner { float x, y, z, w, u, v; };
+  const auto draw = [](float repeats) {  // 20 of them: four texels for a pixel
+    const Corner corners[] = {{0, 0, 0.5f, 1, 0, 0},
+                              {40, 0, 0.5f, 1, repeats, 0},
+                              {0, 40, 0.5f, 1, 0, repeats},
+                              {40, 40, 0.5f, 1, repeats, repeats}};
+    return host::GlCommands()
+        .Vertices(host::kGlTriangleStrip, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlCoordinates),
+                  corners, 4)
+        .Words();
+  };
+  const Words start = Textured() + Words{kPacketStageStates, 1, D3DTSS_MIPFILTER << 16, D3DTFP_POINT};
+  const auto limits = [](float least, float most, uint32_t last) {
+    return host::GlCommands()
+        .Sampler(0, kSamplerLeastLevel, Word(least))
+        .Sampler(0, kSamplerMostLevel, Word(most))
+        .Sampler(0, kSamplerLastLevel, last)
+        .Words();
+  };
+  const struct { float repeats, least, most; uint32_t last, shown; } kCases[] = {
+      {1, 0, 15, 15, 0},  {20, 0, 15, 15, 2}, {1, 1, 15, 15, 1},  {1, 3, 15, 15, 3},
+      {20, 0, 1, 15, 1},  {20, 0, 15, 1, 1},  {20, 0, 15, 0, 0},  {20, 3, 15, 15, 3},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(Shown(start + limits(c.least, c.most, c.last) + draw(c.repeats)), All(kLevels[c.shown] & 0xFFFFFF))
+        << c.repeats << ": " << c.least << " - " << c.most << ", " << c.last;
+}
+
+// A body that lies where another one does comes out before it by its bias, as long as this counts for its filling.
+TEST_F(ClientStates, BiasDepths) {
+  struct Place { float x, y, z, w; uint32_t colour; };
+  constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
+  const auto triangle = [&](uint32_t colour) {
+    const Place corners[] = {{8, 8, 0.5f, 1, colour}, {32, 8, 0.5f, 1, colour}, {8, 32, 0.5f, 1, colour}};
+    return host::GlCommands().Vertices(host::kGlTriangles, kInput, corners, 3);
+  };
+  const host::GlCommands start = host::GlCommands()
+                                     .Drawables(client::kBack, client::kDepth)
+                                     .Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1)
+                                     .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                                     .Render(D3DRS_ZENABLE, 1)
+                                     .Render(D3DRS_ZWRITEENABLE, 1)
+                                     .Render(D3DRS_ZFUNC, D3DCMP_LESS);
+  const std::pair<ClientState, uint32_t> kinds[] = {{kStatePointOffset, D3DFILL_POINT},
+                                                    {kStateEdgeOffset, D3DFILL_WIREFRAME},
+                                                    {kStateSolidOffset, D3DFILL_SOLID}};
+  for (const float bias : {-0.01f, 0.01f})
+    for (const auto& [state, ofState] : kinds)
+      for (const auto& [ignored, fill] : kinds) {
+        host::GlCommands commands = start;
+        commands.Append(triangle(0xFF0000FF));
+        commands.State(state, 1).State(kStateDepthBias, Word(bias)).Render(D3DRS_FILLMODE, fill);
+        commands.Append(triangle(0xFF00FF00)).State(state, 0).Render(D3DRS_FILLMODE, D3DFILL_SOLID);
+        Shown(commands.Words());
+        const uint32_t expected = bias < 0 && fill == ofState ? 0x00FF00 : 0xFF0000;
+        EXPECT_EQ(Pixels(session.Pdev())[28 * width + 28] & 0xFFFFFF, expected)
+            << state << ", filling " << fill << ", " << bias;
+      }
+}
+
+TEST_F(ClientStates, HavePointsOfTheirSize) {
+  struct Place { float x, y, z, w; uint32_t colour; };
+  constexpr Place kPoint = {20, 20, 0.5f, 1, 0xFF0000FF};
+  constexpr auto kSized = static_cast<host::GlPrimitive>(9);  // the others are pixels
+  constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
+  for (const uint32_t size : {1, 3, 8}) {
+    const host::GlCommands point = host::GlCommands()
+                                       .State(kStatePointSize, Word(float(size)))
+                                       .Vertices(kSized, kInput, &kPoint, 1);
+    Shown(point.Words());
+    const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+    const auto isRed = [](uint32_t pixel) { return (pixel & 0xFFFFFF) == 0xFF0000; };
+    EXPECT_EQ(std::count_if(pixels.begin(), pixels.end(), isRed), size * size);
+  }
+}
+
+// An enlarged body has shorter normals.
+TEST_F(ClientStates, MakeNormalsWhole) {
+  const Words larger = Words{kPacketTransforms, 1, host::kGlModelView} +
+                       Floats({1.5f, 0, 0, 0, 0, 1.5f, 0, 0, 0, 0, 1.5f, 0, 0, 0, 0, 1});
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) + larger;
+  for (const uint32_t isOn : {0, 1, 0})
+    EXPECT_NEAR(Shown(start + Words{kPacketStates, 1, kStateNormalise, isOn} + Body({0, 0, 1}, 0))[0] >> 16,
+                isOn ? 255 : 170, 2);
+}
+
+// By depth, or by the distance to the viewer, to whom all corners are equally near.
+TEST_F(ClientStates, MeasureFog) {
+  const auto scale = [](uint32_t which, float x, float z) {
+    return Words{kPacketTransforms, 1, which} + Floats({x, 0, 0, 0, 0, 1, 0, 0, 0, 0, z, 0, 0, 0, 0, 1});
+  };
+  const Words start = Space() + scale(host::kGlModelView, 10, 1) + scale(host::kGlProjection, 0.1f, -0.05f) +
+                      host::GlCommands()
+                          .Render(D3DRS_FOGENABLE, 1)
+                          .Render(D3DRS_FOGCOLOR, 0xFF0000)
+                          .RenderFloat(D3DRS_FOGSTART, 0)
+                          .RenderFloat(D3DRS_FOGEND, 20)
+                          .Render(D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR)
+                          .Words();
+  for (const uint32_t byDistance : {0, 1, 0})
+    EXPECT_NEAR(
+        Shown(start + Words{kPacketStates, 1, kStateFogTable, byDistance} + Body({0, 0, 1}, 0xFF00FF00))[0] >> 8 & 255,
+        (1 - (byDistance ? std::sqrt(201.0) : 10) / 20) * 255, 3);
 }
 
 // One texture moves the coordinates of another one, by the program's matrix.
