@@ -475,6 +475,13 @@ TEST_F(WholeAnswers, TakeParametersOneByOne) {
   Compare(set(kFeaturePartnerView3, 8, From(61, 9)), {8, 0x4090});
   Compare(get(kFeaturePartnerView3, 11), {11, 41, 42, 143, 94, 45, 66, 67, 68, 69});
 
+  // Only one of the three has a way to pan, and no part is empty.
+  Compare(set(kFeaturePartnerView3, 4, {1, 1, 2, 2, 9, 9}), {4, 16});
+  Compare(get(kFeaturePartnerView, 4), {4, 0, 0, 0, 0, 0, 3});
+  for (const Words& empty : {Words{50, 10, 50, 90}, {10, 90, 50, 90}, {60, 10, 50, 90}})
+    Compare(set(kFeaturePartnerView, 1, empty), {0, 0});
+  Compare(get(kFeaturePartnerView, 1), {1, 41, 42, 143, 94});
+
   Compare(set(kFeatureColourBars, 1, {71}), {1, 16});
   Compare(get(kFeatureColourBars), {1, 71});
   Compare(set(kFeatureWide, 2, {0, 4}), {2, 16});
@@ -803,6 +810,102 @@ TEST_F(WholeAnswers, KeepTheViewAtThePointer) {
   ASSERT_EQ(session.Ask(kSetPanMode, {0})[0], 1u);
   ASSERT_EQ(session.Ask(kSetPanMode, {1})[0], 1u);
   Compare(session.Ask(kAskView).Part(0, 2), view);
+
+  // Wherever a utility moves it, it stays on the desktop.
+  ASSERT_EQ(session.Ask(kSetPanMode, {0})[0], 1u);
+  constexpr uint32_t kBeyond = 100000, kBefore = 0xFFFFFF00;
+  struct Case { Words asked, answer, view; };
+  for (const Case& c : {Case{{kBeyond, 20}, {160, 20}, {80, 20}}, {{16, kBeyond}, {16, 96}, {16, 48}},
+                        {{kBefore, 30}, {0, 30}, {0, 30}}, {{32, kBefore}, {32, 0}, {32, 0}}}) {
+    Compare(session.Ask(kSetView, c.asked).Part(0, 2), c.answer);
+    Compare(session.Ask(kAskView).Part(0, 2), c.view);
+  }
+}
+
+// All that a panel is told about its screens, for desktops of their own and for one alone.
+TEST(WholeFeatures, ListWholeScreens) {
+  constexpr uint32_t kNowhere = 0x80000000, kDesktops = 1;
+  struct Case { uint32_t heads, outputs; std::vector<Words> screens; };  // key, flags and the words that follow
+  using Screen = ScreenRecord;
+  constexpr uint32_t kAlways = Screen::kListed | Screen::kOrdinaryType, kShown = kAlways | Screen::kShows;
+  for (const Case& c :
+       {Case{1, 2,
+             {{0x00, kShown | Screen::kFirstPair | Screen::kOwnDesktop, 0, 0, 160, 96, 0, 0, 160, 96},
+              {0x11, kAlways | Screen::kSecondPair | Screen::kOwnDesktop, kNowhere, kNowhere, kNowhere, kNowhere,
+               kNowhere, kNowhere, kNowhere, kNowhere}}},
+        {2, 2,
+         {{0x00, kShown | Screen::kFirstPair | Screen::kOwnDesktop, 0, 0, 160, 96, 0, 0, 160, 96},
+          {0x11, kShown | Screen::kFirstPair | Screen::kOtherDesktop, 0, 0, 128, 100, 0, 0, 128, 100}}}}) {
+    SCOPED_TRACE(c.heads);
+    host::BoardProfile profile = host::PlainProfile(c.heads);
+    profile.miniport.modes = {{160, 96, 60}, {128, 100, 60}};
+    profile.miniport.outputs = c.outputs;
+    Session session(profile);
+    ASSERT_TRUE(session.Load());
+    for (uint32_t head = 0; head < c.heads; ++head)
+      ASSERT_TRUE(session.EnableHead(head, head ? host::Mode(128, 100, 32) : host::Mode(160, 96, 32)) &&
+                  session.heads[head]->EnableSurface());
+    MiniportShared& shared = session.miniport.Shared();
+    shared.boardIdentity[0] = 0x12345678;
+    shared.adapterGroupHigh = 0x21;
+    shared.adapterGroupMiddle = 0x43;
+    const auto reply = session.Ask(kAskScreens);
+    EXPECT_EQ(reply[0], c.screens.size());
+    for (uint32_t i = 0; i < c.screens.size(); ++i) {
+      const Words words = reply.Part(1 + i * sizeof(Screen) / 4, sizeof(Screen) / 4);
+      Words expected = Words{0} + c.screens[i] + Words{0x12345678, 0x430021, i, 2};
+      expected[1] |= (0x21u << 12 | 0x43) << 12;
+      Compare(Words(words.begin(), words.begin() + expected.size()), expected);
+      const auto output = session.Ask(kAskOutput, {i});
+      const auto& known = output.As<OutputDescription>();
+      EXPECT_EQ(words[expected.size()], known.monitorDataBytes);
+      EXPECT_EQ(std::memcmp(&words[expected.size() + kDesktops], known.monitorData, sizeof Screen::monitorData), 0);
+      EXPECT_NE(known.monitorDataBytes, 0u);
+    }
+  }
+}
+
+// Timings belong to an output, and only those that there are have any.
+TEST_F(WholeAnswers, ChooseTheTimingsOfAnOutput) {
+  const auto set = [&](uint32_t output, uint32_t mask, uint32_t option) {
+    return session.Ask(kSetOutputParameters, {kFeatureTimings, output, 0, mask, option, 75, 0, 0, 0, 0}).Part(0, 2);
+  };
+  session.miniport.AlterReply(kRequestCustomTimingBuild, [](host::Reply& reply) {
+    reinterpret_cast<TimingReply*>(&reply.bytes[0])->timing.words[0] =
+        static_cast<const AdjustTimingRequest*>(reply.input)->argument;
+  });
+  ASSERT_EQ(session.Ask(kSetFeature, {kFeatureTimings, 1})[0], 1u);
+  Compare(set(4, 1, 1), {0, 0});
+  Compare(set(0, 1, 1), {1, 2});
+  EXPECT_EQ(session.miniport.Parameter(kParameterOutputOption, 0), 1u);
+  const auto ask = [&](uint32_t mask) { return Answer(kAskOutputParameters, {kFeatureTimings, 0, mask}); };
+  Compare(ask(1), {1, 1});
+  Compare(set(0, 2, 0), {2, 0});
+  Compare(ask(3), {3, 1, 75});
+  Compare(set(0, 1, 0), {1, 2});
+  Compare(ask(3), {3, 0, 75});
+}
+
+// What can't be had changes no option that is stored.
+TEST_F(WholeAnswers, ForgetRefusedFeatures) {
+  const auto grid = [&] {
+    return Words{session.miniport.Parameter(kParameterGridColumns), session.miniport.Parameter(kParameterGridRows)};
+  };
+  const Words before = grid();
+  Compare(Answer(kSetFeature, {kFeatureGrid2x2, 1}), {});
+  Compare(grid(), before);
+
+  // An output counts as attached in three ways.
+  for (const uint32_t word : {0, 1, 2, 3}) {
+    Say<AdapterStatus>(kRequestQueryInfo, [word](AdapterStatus& status) {
+      const uint32_t is[3] = {word == 0, word == 1, word == 2};
+      status.outputs[1] = {is[0], {is[1], is[2]}};
+    });
+    const OutputState state = session.Ask(kAskOutputState, {1}).As<OutputState>();
+    EXPECT_EQ(state.isAttached, word < 3);
+    EXPECT_EQ((state.flags & OutputState::kIsDetected) != 0, word == 0);
+    EXPECT_EQ(state.roles, word < 3 ? OutputState::kFilms : 0u);
+  }
 }
 
 TEST_F(WholeAnswers, SpanBothHeadsTogether) {
@@ -858,6 +961,7 @@ TEST_F(WholeAnswers, ChangeSettings) {
            {kSettingHeadSwitch, 1, {53, 2, 2}, {1, 4}, {53, 1, 2}, "parameter 181 of head 1: 1"},
            {kSettingSecondOutput, 1, {54, 2, 2}, {1, 4}, {54, 2, 2}, "parameter 73 of head 0: 1"},
            {kSettingGreyPalette, 2, {52, 1, 1}, {}, {52, 2, 1}, "parameter 177 of head 1: 2"},
+           {kSettingGreyPalette, 4, {52, 2, 1}, {}, {52, 1, 1}, "parameter 177 of head 1: 4"},  // no such kind
            {kSettingGreyPictures, 1, {52, 2, 2}, {1, 0x60006, 128, 100, 8}, {52, 2, 2}, "parameter 178 of head 1: 1"},
            {kSettingGreyPictures, 2, {52, 2, 2}, {1, 0x40004}, {52, 2, 2}, ""},
            {kSettingPlainPictures, 1, {1, 1, 1}, {1}, {1, 1, 1}, ""},
