@@ -865,6 +865,25 @@ TEST(WholeFeatures, ListWholeScreens) {
   }
 }
 
+// Three features of the first head can be had through the second one, too; others can't.
+TEST_F(WholeAnswers, ServeTheFirstHeadThroughTheSecond) {
+  const Words view = {11, 12, 113, 94};
+  Compare(session.Ask(kSetFeatureParameters, Words{kFeaturePartnerView, 0, 1} + view, 1).Part(0, 1), {1});
+  for (const uint32_t head : {0, 1})
+    Compare(Answer(kAskFeatureParameters, {kFeaturePartnerView, 1}, head), Words{1} + view);
+  Compare(Answer(kSetFeatureParameters, {kFeatureArrangement, 0, 2, 0, 0, 5}, 1), {});
+  Compare(Answer(kAskFeatureParameters, {kFeatureArrangement, 15}, 1), {});
+  Compare(Answer(kAskFeatureParameters, {kFeatureArrangement, 2}, 0), {2});
+}
+
+TEST_F(WholeAnswers, TellTheRangesOfMonitors) {
+  SayNumbers(kRequestTimingRanges, 501);
+  const auto reply = session.Ask(kAskOutput, {1});
+  Words expected = {501, 502};
+  for (uint32_t i = 0; i < 12; ++i) expected = expected + Words{503 + 3 * i, 504 + 3 * i, 0, 505 + 3 * i};
+  Compare(reply.Part(offsetof(OutputDescription, rangeWords) / 4, 50), expected);
+}
+
 // Timings belong to an output, and only those that there are have any.
 TEST_F(WholeAnswers, ChooseTheTimingsOfAnOutput) {
   const auto set = [&](uint32_t output, uint32_t mask, uint32_t option) {
