@@ -3,7 +3,9 @@
 #include <atomic>
 #include <cstring>
 #include <map>
+#include <string_view>
 #include <thread>
+#include <vector>
 
 #include "driver/core/device_lock.h"
 #include "driver/core/shared_blocks.h"
@@ -61,6 +63,56 @@ TEST(Entry, DescribesTheMode) {
     EXPECT_EQ(dev.flGraphicsCaps2, test.caps2);
     EXPECT_EQ(session.Pdev()->surfaceCode, test.surfaceCode);
   }
+}
+
+// The graphics engine mixes colours, scales fonts and draws dashes by these.
+TEST(Entry, DescribesItself) {
+  Session session;
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(800, 600, 32)));
+  GDIINFO gdi = {};
+  gdi.ulVersion = 0x4000;
+  gdi.ulTechnology = 1;
+  gdi.ulHorzSize = 320;
+  gdi.ulVertSize = 240;
+  gdi.ulHorzRes = gdi.ulPanningHorzRes = 800;
+  gdi.ulVertRes = gdi.ulPanningVertRes = 600;
+  gdi.cBitsPixel = 32;
+  gdi.cPlanes = 1;
+  gdi.ulNumColors = 0xFFFFFFFF;
+  gdi.ulLogPixelsX = gdi.ulLogPixelsY = host::Mode(800, 600, 32).dmLogPixels;
+  gdi.flTextCaps = 0x2000;
+  gdi.ulDACRed = gdi.ulDACGreen = gdi.ulDACBlue = 8;
+  gdi.ulAspectX = gdi.ulAspectY = 36;
+  gdi.ulAspectXY = 51;
+  gdi.xStyleStep = gdi.yStyleStep = 1;
+  gdi.denStyleStep = 3;
+  gdi.ciDevice = {{6700, 3300, 0}, {2100, 7100, 0}, {1400, 800, 0}, {1750, 3950, 0}, {4050, 2050, 0},
+                  {4400, 5200, 0}, {3127, 3290, 0}, 20000, 20000, 20000, 0, 0, 0, 0, 0, 0};
+  gdi.ulPrimaryOrder = 4;
+  gdi.ulHTPatternSize = 3;
+  gdi.ulHTOutputFormat = 7;
+  gdi.flHTFlags = 4;
+  gdi.ulVRefresh = 60;
+  const DEVINFO& dev = session.heads[0]->DevInfo();
+  const auto words = [](const auto& block) {
+    std::vector<uint32_t> list(sizeof block / 4);
+    std::memcpy(list.data(), &block, sizeof block);
+    return list;
+  };
+  EXPECT_EQ(words(session.heads[0]->GdiInfo()), words(gdi));
+
+  const auto font = [](LONG height, LONG width, LONG weight, BYTE clip, BYTE quality, BYTE pitch,
+                       std::u16string_view face) {
+    LOGFONTW made = {height, width, 0, 0, weight, 0, 0, 0, 0, 0, clip, quality, pitch, {}};
+    std::copy(face.begin(), face.end(), made.lfFaceName);
+    return made;
+  };
+  EXPECT_EQ(words(dev.lfDefaultFont), words(font(16, 7, 700, 0, 0, 2, u"System")));
+  EXPECT_EQ(words(dev.lfAnsiVarFont), words(font(12, 9, 400, 2, 2, 2, u"MS Sans Serif")));
+  EXPECT_EQ(words(dev.lfAnsiFixFont), words(font(12, 9, 400, 2, 2, 1, u"Courier")));
+  EXPECT_EQ(dev.cFonts, 0u);
+  EXPECT_EQ(dev.cxDither, 8u);
+  EXPECT_EQ(dev.cyDither, 8u);
 }
 
 TEST(Entry, TenBitColoursHaveTheirOwnSurfaceCode) {
