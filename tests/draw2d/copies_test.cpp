@@ -415,6 +415,18 @@ TEST_F(Copies, BringBitmapsToPalettesOfGreys) {
       EXPECT_EQ(session->miniport.Requests(), 0u);
       image.Spoil();
     }
+    // Each colour as bright as it is, whatever the graphics engine finds nearest.
+    std::vector<host::Rgb> colours(256);
+    for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
+    const HPALETTE_ any(PAL_INDEXED, colours, 0, 0, 0), &greyPalette = host::PaletteOf(*session->heads[0]->Surface());
+    host::Translation right(any, greyPalette), wrong(any, greyPalette);
+    for (uint32_t i = 0; i < 256; ++i) wrong.pulXlate[i] ^= 1;
+    host::Bitmap image(80, 20, BMF_8BPP);
+    for (ULONG i = 0; i < image->cjBits; ++i) image.Bytes()[i] = random();
+    RECTL to = {5, 7, 85, 27};
+    POINTL start = {0, 0};
+    ASSERT_TRUE(DrvCopyBits(session->heads[0]->Surface(), image.Object(), nullptr, &wrong, &to, &start));
+    ASSERT_TRUE(EngCopyBits(plain->Object(), image.Object(), nullptr, &right, &to, &start));
     ExpectEqual();
   }
 }

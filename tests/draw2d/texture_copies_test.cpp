@@ -134,9 +134,9 @@ TEST(DoubledDesktops, StretchByCopying) {
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = i % 4 == 3 ? 0 : 37 * i + i / 251;
     ASSERT_TRUE(host::Canvas(desktop).Copy({0, 0, kSide, kSide}, noise, {0, 0}));
     const uint32_t calls = host::Calls(host::Service::StretchBlt);
-    ASSERT_TRUE(host::Canvas(large).Stretch({0, 0, 60, 60}, desktop, {10, 10, 40, 40}));
+    ASSERT_TRUE(host::Canvas(large).Stretch({0, 0, 60, 60}, desktop, {12, 7, 42, 37}));
     EXPECT_EQ(host::Calls(host::Service::StretchBlt), calls);
-    ASSERT_TRUE(host::Canvas(expected).Stretch({0, 0, 60, 60}, noise, {10, 10, 40, 40}));
+    ASSERT_TRUE(host::Canvas(expected).Stretch({0, 0, 60, 60}, noise, {12, 7, 42, 37}));
     EXPECT_EQ(host::Difference(*host::Read(large), expected), "");
 
     // The shown surface gets every pixel, the desktop one of four.

@@ -505,6 +505,8 @@ TEST_F(Pointer, LiesAcrossTwoHeads) {
   ASSERT_TRUE(heads->PointerAttachHead(1));
   heads->PointerSetHeadRect(1, {kWidth, 0, 2 * kWidth, kHeight});
   EXPECT_FALSE(session->Pdev(1)->headPointers->PointerAttachHead(1));
+  Move(kWidth + 20, 40);
+  ExpectShown(first, {20, 40}, 1);  // before anybody sets it again
   for (Shape* each : {&first, &shape}) {
     for (LONG x : {kWidth - 10, kWidth + 20, 7}) {
       SCOPED_TRACE(x);

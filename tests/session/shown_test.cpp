@@ -154,6 +154,54 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
   End(*session);
 }
 
+// Meanwhile the engine's pointer lies over what is to change.
+TEST(ShownDesktops, HaveAPointerOnTheSecondOutput) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.shown = {kSurfaceSecondOutput};
+  profile.miniport.parameters[kParameterDrawnPointer] = profile.miniport.parameters[kParameterSecondOutput] = 1;
+  Session session(profile);
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  session.miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {
+    reinterpret_cast<AdapterStatus*>(reply.bytes.data())->dualHead = 1;
+  });
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+  ASSERT_TRUE(session.heads[0]->EnableSurface());
+  {
+    SURFOBJ* desktop = session.heads[0]->Surface();
+    const CDevSurface& shown = session.Pdev()->draw2d->displayed;
+    constexpr LONG kLong = 70, kHigh = 12;
+    host::Bitmap black(kLong, 2 * kHigh, BMF_1BPP);
+    std::fill_n(black.Bytes(), black->cjBits, 0);
+    Artist artist(*session.heads[0], 7 + Given("SEED"));
+    const POINTL at = {30, 41};
+    ASSERT_EQ(
+        session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, at.x, at.y, nullptr, 0),
+        SPS_ACCEPT_NOEXCLUDE);
+    const auto blank = [&] {
+      session.miniport.Shared().mirrorCopyRequest = 1;
+      DrvSynchronizeSurface(desktop, nullptr, DSS_TIMER_EVENT);
+    };
+    for (int i = 0; i < 8; ++i) {
+      artist.Draw(5);
+      if (i % 2) blank();
+      else session.miniport.Shared().mirrorCopyRequest = 1;  // the next drawing brings it
+      artist.Draw(i % 2 ? 0 : 5);
+      const std::vector<uint32_t> picture = PixelsOf(session, shown);
+      uint32_t wrong = 0;
+      for (LONG y = 0; y < kHigh; ++y)
+        for (LONG x = 0; x < kLong; ++x) wrong += picture[(at.y + y) * shown.width + at.x + x] != 0;
+      EXPECT_EQ(wrong, 0u) << i;
+    }
+    session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
+    blank();
+    EXPECT_EQ(Difference(session, artist.Desktop()), "");
+    EXPECT_EQ(artist.Difference(), "");
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 // What a menu covers comes back on both surfaces, and none of it is copied from one to the other.
 TEST(ShownDesktops, ComeBackFromUnderMenus) {
   for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
