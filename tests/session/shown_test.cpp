@@ -227,6 +227,7 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
       const ULONG wide = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
       EXPECT_TRUE(host::Canvas(*desktop).Fill(menu, grey) && DrvSaveScreenBits(desktop, SS_RESTORE, wide, &menu));
       EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      EXPECT_EQ(artist.Difference(), "");
       // A menu may also stay.
       const ULONG given = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
       EXPECT_TRUE(DrvSaveScreenBits(desktop, SS_FREE, given, &menu));
@@ -478,8 +479,16 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
       host::Bitmap black(width, 2 * height, BMF_1BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
       Artist artist(*session.heads[0], test.bits + Given("SEED"));
-      ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 5, 6, nullptr, 0),
-                SPS_ACCEPT_NOEXCLUDE);
+      const auto set = [&] {
+        return session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 5, 6, nullptr, 0);
+      };
+      for (uint32_t k = 1; k <= 5; ++k) {
+        host::RefuseAllocation(k);
+        const ULONG answer = set();
+        EXPECT_EQ(answer, host::AllocationsAsked() < k ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE) << k;
+        host::RefuseAllocation(0);
+      }
+      ASSERT_EQ(set(), SPS_ACCEPT_NOEXCLUDE);
       for (LONG i = 0; i < 20; ++i) {
         artist.Draw(1);
         const POINTL at = {2 + i, 30 - i};
