@@ -252,6 +252,25 @@ TEST_F(ClientStates, RunVertexShaders) {
   EXPECT_EQ(Shown(Words{kPacketDeleteShader, 1, kShader} + draw), All(kBlue));
 }
 
+// Direct3D's states for textures have the program's own numbers here.
+TEST_F(ClientStates, NameTexturesInThreeWays) {
+  MakeTexture();
+  MakeTexture(client::kA8R8G8B8, 0xFF00FF00, 0xFFFF0000, kTexture + 5);
+  const auto draw = [](uint32_t texture, uint32_t way) {
+    host::GlCommands commands;
+    if (way == 0) commands.Sampler(0, kSamplerTexture, texture);
+    else if (way == 1) commands.Render(D3DRENDERSTATE_TEXTUREHANDLE, texture);
+    else commands.Stage(0, D3DTSS_TEXTUREMAP, texture);
+    return commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Words() +
+           Flat(0xFFFFFFFF);
+  };
+  const std::array<uint32_t, 2> first = {0xFF0000, 0x00FF00}, second = {0x00FF00, 0xFF0000};
+  for (const uint32_t way : {0, 1, 2}) {
+    EXPECT_EQ(Shown(draw(kTexture, way)), first) << way;
+    EXPECT_EQ(Shown(draw(kTexture + 5, way)), second) << way;
+  }
+}
+
 TEST_F(ClientStates, HaveLightFromEverywhere) {
   D3DMATERIAL7 material = {};
   material.ambient = {1, 0.5f, 0, 1};

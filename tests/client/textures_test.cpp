@@ -70,6 +70,35 @@ TEST_F(ClientTextures, KeepTheirPixels) {
   });
 }
 
+// Which textures come back is the program's choice, and it may change its mind.
+TEST_F(ClientTextures, AreKeptOnRequest) {
+  Program program(session, {0, 0, 50, 50});
+  ASSERT_EQ(program.Create(), 0u);
+  const struct { uint32_t word, flags, newWord; bool isKept; } kCases[] = {
+      {0, 0, 0, false}, {0, 1, 1, true}, {0, 2, 1, false}, {1, 1, 0, false}, {1, 0, 0, true}, {1, 1, 2, true}};
+  ClientUpdateResource update;
+  EXPECT_EQ(program.Ask(update), uint32_t{kClientUpdateRefused});
+  for (const auto& c : kCases) {
+    update.resource = 1 + (&c - kCases);
+    ASSERT_EQ(program.Make(update.resource, {.word = c.word,
+                                             .kind = kResourceTexture,
+                                             .format = client::kA8R8G8B8,
+                                             .width = 16,
+                                             .height = 16}),
+              0u);
+    update.flags = c.flags;
+    update.word = c.newWord;
+    ASSERT_EQ(program.Ask(update), 0u);
+  }
+  ChangeMode();
+  ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+  for (const auto& c : kCases) {
+    ClientDestroyResource destroy;
+    destroy.resource = 1 + (&c - kCases);
+    EXPECT_EQ(program.Ask(destroy), c.isKept ? 0u : uint32_t{kClientUnknownResource}) << destroy.resource;
+  }
+}
+
 // Programs draw on textures and on surfaces of their own, and then with them. Depths that the engine can't read count
 // as no texture.
 TEST_F(ClientTextures, ShowWhatWasDrawnOnThem) {

@@ -266,17 +266,17 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
       for (auto& [cr, cb, y, alpha] : table) cr = random(), cb = random(), y = random(), alpha = 0;
       std::vector<uint32_t> texels(kWidth * kHeight);
       for (uint32_t& texel : texels) texel = random() & 0xFF;
-      // It leads out of the picture on the right.
+      // It leads out of the picture on the right and above.
       // Two others come first, and the board is late.
       DXVA_AYUVsample2 other[16] = {};
       EXPECT_EQ(player.Blend(0, 2, texels, table, {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}), DD_OK);
       EXPECT_EQ(player.Blend(0, 3, texels, other, {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}), DD_OK);
-      EXPECT_EQ(player.Blend(0, 1, texels, table, {8, 10, 108, 60}, {kWidth - 80, 20, kWidth + 20, 70}), DD_OK);
+      EXPECT_EQ(player.Blend(0, 1, texels, table, {8, 10, 108, 60}, {kWidth - 80, -20, kWidth + 20, 30}), DD_OK);
       for (int k = 0; k < 3; ++k) {
         const int scale = k ? 2 : 1;
-        for (int y = 20 / scale; y < 70 / scale; ++y)
+        for (int y = 0; y < 30 / scale; ++y)
           for (int x = (kWidth - 80) / scale; x < kWidth / scale; ++x) {
-            const uint32_t texel = texels[(y * scale - 10) * kWidth + x * scale - (kWidth - 80) + 8];
+            const uint32_t texel = texels[(y * scale + 30) * kWidth + x * scale - (kWidth - 80) + 8];
             const DXVA_AYUVsample2& colour = table[texel & 15];
             const int over = k == 0 ? colour.bY_Value : k == 1 ? colour.bCbValue : colour.bCrValue, alpha = texel >> 4;
             film.At(k, x, y) = (film.At(k, x, y) * (15 - alpha) + over * alpha) / 15;
