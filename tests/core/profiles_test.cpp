@@ -61,6 +61,23 @@ TEST_F(Profiles, OverrideTheSettingsOfTheBoard) {
   }
 }
 
+// Its bits are set and cleared one by one, and the others stay.
+TEST_F(Profiles, SmoothTheSameWhateverTheBoardDoes) {
+  for (const uint32_t mode : {0x50, 0x5F}) {
+    ConfigBoard other;
+    ConfigDevice head(other);
+    other.miniport.SetOption("3D.AAMode", mode);
+    ASSERT_TRUE(ConfigModuleInit(head) && ProfileModuleInit(head));
+    constexpr uint32_t kExpected[] = {0x52, 0x53, 0x50, 0x51, 0x54};
+    for (uint32_t code = 1; code <= 5; ++code) {
+      const AppProfileRecord record = {.aaMode = code};
+      ASSERT_TRUE(AppProfileAddByName(head->adapter->profiles, "app", &record));
+      AppProfileBindProcess(head->adapter->profiles, kProcess, "app");
+      EXPECT_EQ(AppProfileAAMode(head->adapter->profileAccessor, kProcess), kExpected[code - 1]) << mode;
+    }
+  }
+}
+
 TEST_F(Profiles, DefaultRecordSaysWhatTheBoardIsSetTo) {
   struct Row {
     const char* key;

@@ -527,7 +527,8 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
   };
   for (const Case& test :
        {Case{"YV12", 48, 20, 48}, Case{"YV12", 128, 50, 128}, Case{"YV12", 65, 33, 65}, Case{"YV12", 720, 576, 720},
-        Case{"NV12", 48, 20, 128}, Case{"NV12", 64, 64, 256}, Case{"NV12", 720, 576, 1024}}) {
+        Case{"NV12", 48, 20, 128}, Case{"NV12", 48, 21, 128}, Case{"NV12", 64, 64, 256},
+        Case{"NV12", 720, 576, 1024}}) {
     SCOPED_TRACE(testing::Message() << test.code << ", " << test.width << " x " << test.height);
     ApplicationSurfaces application;
     const DD_SURFACE_GLOBAL& global =
@@ -546,7 +547,7 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
         for (uint32_t y = 0; y < rows; ++y)
           for (uint32_t x = 0; x < test.width; ++x) visit(image[y * pitch + x], valueAt(x, y));
         const bool isYv12 = test.code[0] == 'Y';
-        const uint32_t colourPitch = isYv12 ? pitch / 2 : pitch, colourRows = isYv12 ? rows : rows / 2;
+        const uint32_t colourPitch = isYv12 ? pitch / 2 : pitch, colourRows = isYv12 ? rows : (rows + 1) / 2;
         for (uint32_t y = 0; y < colourRows; ++y)
           for (uint32_t x = 0; x < (isYv12 ? test.width / 2 : test.width); ++x)
             visit(image[rows * pitch + y * colourPitch + x], valueAt(x + 11, y + rows));
@@ -570,6 +571,26 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
           EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9],
                     y % firstRows < rows / 2 ? kNew : valueAt(9 + 11, y + rows))
               << y;
+        SurfaceUnlock(surface);
+        forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });
+
+        upload.source = {8, 4, 24, 12};
+        upload.destination = {8, 4};
+        ASSERT_TRUE(SurfaceUpload(surface, upload));
+        image = SurfaceLock(surface, kLockRead, nullptr);
+        wrong = 0;
+        for (uint32_t y = 0; y < rows; ++y)
+          for (uint32_t x = 0; x < test.width; ++x) {
+            const bool isNew = x >= 8 && x < 24 && y >= 4 && y < 12;
+            wrong += image[y * pitch + x] != (isNew ? kNew : valueAt(x, y));
+          }
+        for (uint32_t y = 0; y < rows; ++y)
+          for (uint32_t x = 0; x < test.width / 2; ++x) {
+            const uint32_t row = y % firstRows;
+            const bool isNew = x >= 4 && x < 12 && row >= 2 && row < 6;
+            wrong += image[rows * pitch + y * (pitch / 2) + x] != (isNew ? kNew : valueAt(x + 11, y + rows));
+          }
+        EXPECT_EQ(wrong, 0u);
         SurfaceUnlock(surface);
         forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });
       }

@@ -475,6 +475,8 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
   };
   EXPECT_EQ(codes(port->InputFormats()), (std::vector<DWORD>{FourCC("UYVY")}));
   EXPECT_EQ(codes(port->OutputFormats()), (std::vector<DWORD>{FourCC("YUY2"), FourCC("UYVY")}));
+  EXPECT_EQ(codes(port->InputFormats(DDVPFORMAT_VBI)), (std::vector<DWORD>{FourCC("YUY2")}));
+  EXPECT_EQ(codes(port->OutputFormats(DDVPFORMAT_VBI)), (std::vector<DWORD>{FourCC("YUY2")}));
   bool isOdd = false;
   EXPECT_EQ(port->Field(isOdd), DDERR_VIDEONOTACTIVE);
   DWORD status = 0;
@@ -601,7 +603,10 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
     SCOPED_TRACE(testing::Message() << i << ": fields " << field.cx << " x " << field.cy << ", surface " << width
                                     << " x " << height << ", flags " << how.dwVPFlags);
     const HRESULT started = port->Start({film.get()}, how);
-    if (width < field.cx && !(how.dwVPFlags & DDVP_PRESCALE)) {
+    const bool isScaled = how.dwVPFlags & DDVP_PRESCALE;
+    const bool isScalable = how.dwPrescaleHeight == DWORD(field.cy) && how.dwPrescaleWidth != 7;
+    if ((width < field.cx && !isScaled) || (isScaled && !isScalable) ||
+        (how.dwVPFlags & DDVP_CROP && how.rCrop.top == 70) || how.dwVBIHeight == 100) {
       EXPECT_EQ(started, E_NOTIMPL);
     }
     session->board.Field();

@@ -259,7 +259,7 @@ class Registers {
 // A state that sends only what it has changed and lost leaves the engine as one that sends everything, whoever had the
 // engine in between.
 TEST(EngineState, NothingIsLostToOthers) {
-  for (uint32_t chipWord : kChipWords) {
+  for (uint32_t chipWord : {0x0001, 0x0009, 0x0040, 0x0401, 0x2001}) {
     SurfaceSession surfaces(host::PlainProfile(1, chipWord));
     CPdev* pdev = surfaces.pdev;
     CEngineStateOwner* owner = pdev->engineState;

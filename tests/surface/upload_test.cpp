@@ -141,6 +141,14 @@ TEST_P(Uploads, EndPackedRowsWithAWholePair) {
   uint16_t pixels[2][6] = {{1, 2, 3, 4, 5, 6}, {7, 8, 9, 10, 11, 12}};
   ASSERT_TRUE(SurfaceUpload(surface.get(), WholeUpload(pixels, 12)));
   EXPECT_EQ(board.Pixels(*surface, 6, 2), (std::vector<uint32_t>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+  // A part that begins amid a pair ends with a whole one, too.
+  uint16_t others[2][6] = {{21, 22, 23, 24, 25, 26}, {27, 28, 29, 30, 31, 32}};
+  SurfaceUploadRequest part = WholeUpload(others, 12);
+  part.flags = 0;
+  part.source = {1, 0, 3, 1};
+  part.destination = {1, 0};
+  ASSERT_TRUE(SurfaceUpload(surface.get(), part));
+  EXPECT_EQ(board.Pixels(*surface, 6, 2), (std::vector<uint32_t>{1, 22, 23, 24, 5, 6, 7, 8, 9, 10, 11, 12}));
   // Rows without room for it have only half of the last pair.
   ASSERT_TRUE(SurfaceUpload(surface.get(), WholeUpload(pixels, 10)));
   EXPECT_EQ(board.Pixels(*surface, 6, 2), (std::vector<uint32_t>{1, 2, 3, 4, 5, 6, 6, 7, 8, 9, 10, 12}));
