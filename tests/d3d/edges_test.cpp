@@ -229,8 +229,9 @@ TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
   depth = Depth(kSide, kSide);
   ASSERT_TRUE(target && depth);
   host::D3dContext context(*directDraw, *target, depth.get());
-  for (const DWORD isSmooth : {1, 0}) {
-    const auto draw = [&] {
+  struct Case { DWORD isSmooth, isSmoothLater; };
+  for (const auto& [isSmooth, isSmoothLater] : {Case{1, 0}, {0, 1}, {1, 1}}) {
+    const auto draw = [&, isSmooth = isSmooth] {
       context.Send(Cleared(0).Render(D3DRS_MULTISAMPLEANTIALIAS, isSmooth));
       Triangle(context, 0xFFFFFFFF);
     };
@@ -238,13 +239,14 @@ TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
     std::vector<uint32_t> expected = target->Read();
     std::fill_n(expected.begin(), 40 * kSide, 0);
     draw();
+    if (isSmooth == isSmoothLater) target->Read();  // brings the picture to where others look for it
     const RECTL part = {0, 0, kSide, 40};
     context.Send(host::D3dCommands()
-                     .Render(D3DRS_MULTISAMPLEANTIALIAS, !isSmooth)
+                     .Render(D3DRS_MULTISAMPLEANTIALIAS, isSmoothLater)
                      .Clear(D3DCLEAR_TARGET, 0, 1, 0, {&part, 1}));
     EXPECT_TRUE(std::ranges::equal(target->Read(), expected,
                                    [](uint32_t a, uint32_t b) { return (a & 0xFFFFFF) == (b & 0xFFFFFF); }))
-        << isSmooth;
+        << isSmooth << isSmoothLater;
   }
 }
 
@@ -255,8 +257,10 @@ TEST_F(Direct3dEdges, AreSmoothBehindLines) {
   const Corner line[] = {{5, 90, 0.5f, 1, 0xFF00FF00, 0, 0, 0}, {90, 90, 0.5f, 1, 0xFF00FF00, 0, 0, 0}};
   host::D3dCommands commands = Cleared(0);
   commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kPlaced})
-      .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)})
-      .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_LINELIST, 0, 1});
+      .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+  for (const DWORD channels : {15, 7})
+    commands.Render(D3DRS_COLORWRITEENABLE, channels)
+        .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_LINELIST, 0, 1});
   EXPECT_EQ(context.Send(commands, {.data = line, .bytes = sizeof(line), .count = 2}), DD_OK);
   Triangle(context, 0xFF0000FF);
   const Shown shown = Look();
@@ -441,7 +445,7 @@ TEST_F(Direct3dEdges, StaySmoothWhenMemoryIsShort) {
 
 // With this method depth surfaces have a bit less for the stencil. Large values still differ from each other.
 TEST_F(Direct3dEdges, LeaveSevenBitsToStencils) {
-  constexpr uint32_t kWithOtherDepths = 21;
+  constexpr uint32_t kWithOtherDepths = 0x54;
   struct Case { DWORD cleared, reference, function; bool isDrawn; float depth = 0.25f;
   } const cases[] = {{200, 200, D3DCMP_EQUAL, true},       {200, 180, D3DCMP_EQUAL, false},
                      {200, 180, D3DCMP_LESS, true},        {180, 200, D3DCMP_LESS, false},
@@ -449,7 +453,15 @@ TEST_F(Direct3dEdges, LeaveSevenBitsToStencils) {
                      {64, 65, D3DCMP_GREATEREQUAL, true},  {64, 63, D3DCMP_GREATEREQUAL, false},
                      {200, 200, D3DCMP_EQUAL, false, 0.75f}};
   Begin(kWithOtherDepths);
+  target = directDraw->Create({.width = kSide,
+                               .height = kSide,
+                               .format = kX8R8G8B8,
+                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
+                               .caps2 = DDSCAPS2_HINTANTIALIASING});
+  depth = Depth(kSide, kSide);
+  ASSERT_TRUE(target && depth);
   host::D3dContext context(*directDraw, *target, depth.get());
+  EXPECT_EQ(reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1)->format->id, Format::D24X1S7);
   const auto colour = [&] { return target->Read()[36 * kSide + 35] & 0xFFFFFF; };
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << test.reference << " over " << test.cleared << ", function " << test.function);

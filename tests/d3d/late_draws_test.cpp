@@ -125,10 +125,11 @@ TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
   contexts[1].reset();
 }
 
-// Older programs write vertices into a buffer that they never unlock.
+// Older programs write vertices into a buffer that they never unlock, or whose address they have kept.
 TEST_F(Direct3dLateDraws, ReadLockedBuffersBeforeTheirCallReturns) {
   Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
-  {
+  for (const bool isReplaced : {false, true}) {
+    SCOPED_TRACE(isReplaced);
     struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; };
     const Surface target = Target(8, 8);
     const auto buffer = directDraw->CreateBuffer({.bytes = 3 * sizeof(Vertex)});
@@ -141,11 +142,15 @@ TEST_F(Direct3dLateDraws, ReadLockedBuffersBeforeTheirCallReturns) {
     ASSERT_TRUE(corners);
     for (uint32_t i = 0; i < 3; ++i)
       corners[i] = {i == 1 ? 20.0f : 0, i == 2 ? 20.0f : 0, 0.5f, 1, 0xFF123456, 0, 0, 0};
+    if (isReplaced) buffer->Unlock();
     host::D3dCommands draw;
     draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
-    EXPECT_EQ(context.Send(draw, {.buffer = buffer.get(), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+    EXPECT_EQ(
+        context.Send(draw,
+                     {.buffer = buffer.get(), .count = 3, .format = D3DFVF_TLVERTEX, .isReplaced = isReplaced}),
+        DD_OK);
     for (uint32_t i = 0; i < 3; ++i) corners[i] = {};
-    buffer->Unlock();
+    if (!isReplaced) buffer->Unlock();
     EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, 0xFF123456));
   }
 }
