@@ -566,6 +566,45 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
   }
 }
 
+// A television may show frames in its own pace: the miniport passes them on, then.
+TEST_F(Mirror, PacesFilmsAsItIsTold) {
+  struct Case { uint32_t setting; bool ofFilm, ofOthers; };  // whose pace the player calls its own, and others
+  for (const Case& c : {Case{2, true, true}, {3, false, false}, {1, false, false}, {0, true, false}}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.television = 25;
+    profile.miniport.parameters[kParameterMirrorPacing] = c.setting;
+    Start(profile);
+    {
+      host::Process process;
+      host::DirectDraw player(Display(), process);
+      host::VideoFunction stream(player, kVideoCmdStream);
+      ASSERT_TRUE(stream.IsOpen());
+      auto* pixels = static_cast<uint32_t*>(process.Allocate(64 * 48 * 4));
+      for (const bool isOwn : {true, false}) {
+        if (!isOwn && c.setting < 2) continue;  // as fast as the frames come
+        SCOPED_TRACE(testing::Message() << "setting " << c.setting << ", own " << isOwn);
+        for (uint32_t frame = 0; frame < 3; ++frame) {
+          std::fill_n(pixels, 64 * 48, 0x010101 * (80 + 40 * frame));
+          VideoStreamBlock block = {};
+          block.width = 64;
+          block.height = 48;
+          block.format = kStreamX8R8G8B8;
+          block.pixels = reinterpret_cast<uint32_t>(pixels);
+          block.flags = isOwn ? uint32_t{kStreamOwnPace} : 0;
+          ASSERT_TRUE(stream.Send(block));
+          const bool isPaced = session->miniport.Shared().mirrorFlipStatus & kMirrorFramePending;
+          EXPECT_EQ(isPaced, isOwn ? c.ofFilm : c.ofOthers);
+          EXPECT_NEAR(int(host::NarrowColour(Second().At(360, 288)) & 0xFF), int(80 + 40 * frame), 4);
+        }
+      }
+      process.Free(pixels);
+    }
+    TearDown();
+    session.reset();
+  }
+  Start();
+}
+
 // Films whose fields don't belong together are seen by single ones, but for televisions that keep their pace: these
 // show both in turn.
 TEST_F(Mirror, ShowsFieldsOfFilms) {
