@@ -167,6 +167,34 @@ TEST_F(AskedLayouts, OfWideDesktops) {
   }
 }
 
+// So does a desktop whose outputs stand in that order already.
+TEST_F(AskedLayouts, LeavesTheModeOfAGridThatIsThere) {
+  for (const auto& [columns, rows] : {std::array<uint32_t, 2>{2, 1}, {1, 2}, {3, 1}, {1, 3}}) {
+    SCOPED_TRACE(testing::Message() << columns << " x " << rows);
+    const auto stands = [&](CDisplayHead& head) {
+      OutputTable* table = DisplayHeadOutputTable(&head);
+      table->columns = columns;
+      table->rows = rows;
+    };
+    for (const auto& [across, down] : {std::array<uint32_t, 2>{2, 1}, {1, 2}, {3, 1}, {1, 3}}) {
+      const Asked grid = Try(kConfigGrid, [&](CDisplayHead& head) {
+        stands(head);
+        head.parameters.grid = {across, down};
+      });
+      const bool isThere = across == columns && down == rows;
+      EXPECT_EQ(grid.width, isThere ? kWidth : across * kWidth);
+      EXPECT_EQ(grid.height, isThere ? kHeight : down * kHeight);
+      if (across * down != 2) continue;
+      const Asked wide = Try(kConfigWide, [&](CDisplayHead& head) {
+        stands(head);
+        head.parameters.wide = {across == 2, 0, 0, 0};
+      });
+      EXPECT_EQ(wide.width, isThere ? kWidth : across * kWidth);
+      EXPECT_EQ(wide.height, isThere ? kHeight : down * kHeight);
+    }
+  }
+}
+
 // The closest mode is taken in place of one that isn't there, and the change says what will be another one.
 TEST_F(AskedLayouts, TakeTheClosestMode) {
   std::vector<ModeRecord> offered;
