@@ -233,6 +233,48 @@ TEST_F(AskedLayouts, TakeTheClosestMode) {
   }
 }
 
+// A view of the other head's desktop is shown in a 4:3 mode, as deep as the head's own if there is one.
+TEST(ViewModes, HaveTheShapeOfATelevision) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.modes = {{200, 120, 60}, {400, 300, 60}, {320, 240, 60}, {640, 480, 60}};
+  Session session(profile);
+  ASSERT_TRUE(session.Load());
+  for (const uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(200, 120, head ? 32 : 16)) && session.heads[head]->EnableSurface());
+  QueryConfigRequest question = {};
+  session.miniport.AlterReply(kRequestQueryConfig, [&](host::Reply& reply) {
+    question = *static_cast<const QueryConfigRequest*>(reply.input);
+  });
+  struct Case { uint32_t onHead, ownLayout, width, height, shownWidth, shownHeight; };
+  for (const Case& c : {Case{0, 0, 0, 0, 400, 300}, {1, 0, 0, 0, 400, 300}, {0, 1, 640, 480, 640, 480},
+                        {1, 1, 320, 240, 320, 240}, {1, 0, 200, 120, 400, 300}, {0, 0, 640, 481, 400, 300}}) {
+    SCOPED_TRACE(testing::Message() << c.onHead << ": " << c.width << " x " << c.height);
+    CPdev* pdev = session.Pdev(c.onHead);
+    const CDevLockGuard lock(pdev);
+    CDisplayHead copy(pdev);
+    DisplayHeadCopy(&copy, pdev->displayHead);
+    copy.trial = 1;
+    PartnerViewParameters& view = copy.parameters.partnerView;
+    view = {};
+    view.view = view.bounds = {0, 0, 200, 120};
+    view.followedHead = 1 - c.onHead;
+    view.ownLayout = c.ownLayout;
+    view.mode[0] = c.width;
+    view.mode[1] = c.height;
+    std::array<uint32_t, 3> asked = {};
+    session.miniport.AlterReply(kRequestApplyConfig, [&](host::Reply& reply) {
+      const ModeRecord& mode = static_cast<const ApplyConfigRequest*>(reply.input)->mode;
+      asked = {mode.width, mode.height, mode.bitsPerPixel};
+    });
+    EXPECT_TRUE(DisplaySetConfigType(pdev->displayConfigs, &copy, TRUE, kConfigPartnerView));
+    EXPECT_EQ(asked, (std::array{c.shownWidth, c.shownHeight, c.onHead ? 32u : 16u}));
+    EXPECT_EQ((std::array{question.key, question.parameter2, question.head}),
+              (std::array{c.ownLayout ? uint32_t{kLayoutFollowOwn} : uint32_t{kLayoutFollow}, c.ownLayout,
+                          1 - c.onHead}));
+  }
+  session.miniport.AlterReply(kRequestApplyConfig, {});
+}
+
 // ---- The second output ----------------------------------------------------------------------------------------------
 
 // Those that nearly every output has come in a fixed order, behind the board's own.
