@@ -28,6 +28,7 @@ class Text : public testing::Test {
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session.emplace(profile);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // nobody waits for the end of a string
+    session->miniport.SetOption("System.MmDebugFlags", debugFlags);
     ASSERT_TRUE(session->Load());
     ASSERT_NO_FATAL_FAILURE(Enable(bits));
   }
@@ -69,7 +70,7 @@ class Text : public testing::Test {
   std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
-  uint32_t calls = 0;
+  uint32_t calls = 0, debugFlags = 0;
 };
 
 TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
@@ -222,6 +223,29 @@ TEST_F(Text, DoesWithoutRoomForLargeLetters) {
   Write({5, 5}, u"Large", font, {.colour = 0xFF, .ground = 0xFF00});
   EXPECT_EQ(FallbackCalls(), 1u);
   ExpectEqual();
+}
+
+// Letters that are there already don't hurt: they only add pixels.
+TEST_F(Text, SurvivesEveryRefusal) {
+  for (const uint32_t flags : {0u, 1u}) {  // 1: the CPU has no window onto what the board reads
+    debugFlags = flags;
+    for (uint32_t k = 1, asked = k; k <= asked; ++k) {
+      SCOPED_TRACE(testing::Message() << k << ", " << flags);
+      host::Font small({.height = 14}), large({.height = 200});
+      ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+      host::Canvas canvas(*session->heads[0]->Surface()), expected(*plain);
+      const auto write = [&](host::Canvas& on) {
+        return on.Text({5, 5}, u"All of these letters", small, {.colour = 0xFF, .ground = 0xFFFF}) &&
+               on.Text({90, -50}, u"WM", large, {.colour = 0xFF00});
+      };
+      host::RefuseAllocation(k);
+      EXPECT_TRUE(write(canvas));
+      asked = host::AllocationsAsked();
+      host::RefuseAllocation(0);
+      ASSERT_TRUE(write(expected));
+      ExpectEqual();
+    }
+  }
 }
 
 // Both heads fill one cache, often with the same fonts, and give them back while the other writes. Then one head
