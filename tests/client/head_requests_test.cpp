@@ -1,4 +1,6 @@
 // What single requests do to the head and to the miniport.
+#include <algorithm>
+
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -50,6 +52,58 @@ TEST_F(ClientHeadRequests, FlipTheScreen) {
   destroy.resource = kOwn;
   ASSERT_EQ(program.Ask(destroy), 0u);
   EXPECT_EQ(Screen(), 0u);
+}
+
+// Each picture waits for as many blanks as its interval says, but for no more than a second.
+TEST_F(ClientHeadRequests, FlipAtIntervals) {
+  enum : uint32_t { kOwn = 10 };  // two of them
+  Program program(session, {0, 0, 200, 180});
+  program.Open(width, height);
+  for (const uint32_t i : {0, 1}) {
+    ASSERT_EQ(
+        program.Make(kOwn + i, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}),
+        0u);
+    host::GlCommands clear;
+    clear.Drawables(kOwn + i, client::kDepth).Clear(D3DCLEAR_TARGET, 0x123456 + i, {0, 0, 200, 180}, 0);
+    ASSERT_EQ(program.Send(clear), 0u);
+  }
+  session.board.Run();
+  ClientFlipResource request;
+  request.resource = kOwn;
+  ASSERT_EQ(program.Ask(request), 0u);
+  for (const uint32_t interval : {1, 2, 3, 5, 1000}) {
+    session.board.Blank(0);
+    session.board.Run();
+    request.resource = kOwn + 1 - (request.resource - kOwn);
+    request.interval = interval;
+    ASSERT_EQ(program.Ask(request), 0u) << interval;
+    uint32_t blanks = 0;
+    for (; blanks < 100 && Screen() != 0x123456 + (request.resource - kOwn); ++blanks) session.board.Blank(0);
+    const uint32_t least = std::min(interval, 60u);
+    EXPECT_TRUE(blanks == least || blanks == least + 1) << interval << ": " << blanks;
+  }
+}
+
+// What they learn of the head, and of a setting.
+TEST_F(ClientHeadRequests, TellWhichHeadItIs) {
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  for (const uint32_t head : {0, 1}) {
+    Program program(session, {0, 0, 50, 50}, head);
+    ClientHeadReply reply = {};
+    reply.view = reply.head = 99;
+    ASSERT_EQ(program.Ask(ClientQueryHead(), &reply), 0u);
+    EXPECT_EQ(reply.head, head);
+    EXPECT_EQ(reply.view, 0u);  // the only board
+  }
+  for (const uint32_t isOn : {1, 0}) {
+    session.DisableHead(0);
+    session.miniport.SetOption("3D.ResolveAlphaBlendedFrags", isOn);
+    ASSERT_TRUE(EnableDevice());
+    ClientResolveFragsReply reply = {};
+    reply.isOn = 99;
+    ASSERT_EQ(Program(session, {0, 0, 50, 50}).Ask(ClientQueryResolveFrags(), &reply), 0u);
+    EXPECT_EQ(reply.isOn, isOn);
+  }
 }
 
 // Off-screen windows have the corner of the head's buffers, and the first program to ask for those leaves room for the
