@@ -239,8 +239,13 @@ TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
     std::vector<uint32_t> expected = target->Read();
     std::fill_n(expected.begin(), 40 * kSide, 0);
     draw();
-    if (isSmooth == isSmoothLater) target->Read();  // brings the picture to where others look for it
-    const RECTL part = {0, 0, kSide, 40};
+    if (isSmooth == isSmoothLater) {
+      // Written once more, pixels have no parts.
+      for (uint32_t& pixel : expected) pixel = pixel & 0x80 ? 0xFFFFFF : 0;
+      ASSERT_TRUE(target->Write(expected));
+      std::fill_n(expected.begin(), 50 * kSide, 0);
+    }
+    const RECTL part = {0, 0, kSide, isSmooth == isSmoothLater ? 50 : 40};
     context.Send(host::D3dCommands()
                      .Render(D3DRS_MULTISAMPLEANTIALIAS, isSmoothLater)
                      .Clear(D3DCLEAR_TARGET, 0, 1, 0, {&part, 1}));
