@@ -456,7 +456,7 @@ class Direct3dDraws : public Direct3d {
                          {Part(-2, 2), Part(-2, 2), Part(-4, -2)},
                          {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
                          20,
-                         Maybe(4) ? 2.0f : 1,
+                         OneOf({1, 1, 1, 0, 2}) * 1.0f,
                          Part(0.5f, 1),
                          Maybe(3) ? 0 : Part(0, 0.2f),
                          Maybe(3) ? Part(0, 0.05f) : 0,
