@@ -67,12 +67,15 @@ TEST_F(Direct3dClears, FillTargetsAndDepthInEveryFormat) {
   const DDPIXELFORMAT kTargets[] = {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5, kX1R5G5B5,
                                     kA4R4G4B4, kX4R4G4B4, kL8,     kA8L8};
   const DDPIXELFORMAT kDepths[] = {kD16, kD15S1, kD24X8, kD24X4S4, kD24S8};
-  struct Case { uint32_t chip; bool isFast, isPacked; } const cases[] = {
-      {0x0001, false, false}, {0x0001, true, false}, {0x0401, false, false}, {0x0401, true, true}};
+  struct Case { uint32_t chip; bool isFast, isPacked, unpacks = false; } const cases[] = {
+      {0x0001, false, false}, {0x0001, true, false}, {0x0401, false, false}, {0x0401, true, true},
+      {0x0401, false, true},  {0x0401, true, true, true}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", fast " << test.isFast << test.isPacked);
     Start({.profile = host::PlainProfile(1, test.chip),
-           .options = {{"3D.EnableZinit", test.isFast}, {"3D.EnableZCompLumbra", test.isPacked}}});
+           .options = {{"3D.EnableZinit", test.isFast},
+                       {"3D.EnableZCompLumbra", test.isPacked},
+                       {"3D.Use2DClearForceZUncompLumbra", test.unpacks}}});
     for (uint32_t i = 0; i < std::size(kTargets); ++i) {
       const DDPIXELFORMAT &format = kTargets[i], &depthFormat = kDepths[i % std::size(kDepths)];
       const uint32_t width = 60 + Below(100), height = 40 + Below(60);

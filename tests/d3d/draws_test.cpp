@@ -110,6 +110,24 @@ TEST_F(Direct3dDraws, LookAlikeWithoutAVertexEngine) {
   }
 }
 
+// Settings that only say how the board does it.
+TEST_F(Direct3dDraws, LookAlikeWithAllSettings) {
+  struct Case { uint32_t chip; std::map<std::string, uint32_t> options; } const cases[] = {
+      {0x0401, {{"3D.EnableZinit", 1}, {"3D.EnableZCompLumbra", 1}, {"3D.Use2DClearForceZUncompLumbra", 1}}},
+      {0x0401, {{"3D.EnableZinit", 0}, {"3D.EnableZCompLumbra", 1}, {"3D.UseZCompInMultContextLumbra", 0}}},
+      {0x0401, {{"3D.CullNoneMode", 0}, {"3D.GuardBandClipping", 1}}},
+      {0x0001, {{"3D.CullNoneMode", 1}, {"3D.GuardBandClipping", 0}, {"3D.EnableZinit", 1}}}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    Begin({.profile = host::PlainProfile(1, test.chip), .options = test.options});
+    std::optional<host::D3dContext> other(std::in_place, *directDraw, *target, depth.get());
+    Compare(kTransform | kDepthTest | kStencil | kStrips | kBias, 5);
+    other.reset();
+    if (HasFailure()) return;
+    Finish();
+  }
+}
+
 // A context that has gone through many states draws as a new one that gets all of them at once. Draws that fail in
 // between show nothing, and lose nothing.
 TEST_F(Direct3dDraws, ForgetNothing) {
