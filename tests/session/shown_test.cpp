@@ -41,19 +41,25 @@ std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) 
 // A program that is told what is drawn on its window of the first desktop.
 class Watcher {
  public:
-  Watcher(Session& session, const RECTL& client) : window_(*session.heads[0]->Surface(), {0, 0, 9, 9}) {
-    DamageReply reply = {};
-    DamageNotifierSetup(session.Pdev(), session.heads[0]->Surface(), {TRUE, window_.Handle(), nullptr, event_}, &reply);
-    notifier = reply.notifier;
+  Watcher(Session& session, const RECTL& client)
+      : session_(session), window_(*session.heads[0]->Surface(), {0, 0, 9, 9}) {
+    Watch(TRUE);
     EXPECT_NE(notifier, nullptr);
     window_.Move(client);
+  }
+  void Watch(uint32_t on) {
+    DamageReply reply = {};
+    const DamageRequest request = {on, on ? window_.Handle() : nullptr, on ? nullptr : notifier, event_};
+    DamageNotifierSetup(session_.Pdev(), session_.heads[0]->Surface(), request, &reply);
+    notifier = reply.notifier;
   }
   bool IsTold() { return process_.WaitEvent(event_, 0); }
   void Cover(const std::vector<RECTL>& parts) { window_.Cover(parts); }
 
-  CWindowDamageNotifier* notifier;
+  CWindowDamageNotifier* notifier = nullptr;
 
  private:
+  Session& session_;
   host::Process process_;
   const host::InProcess inProcess_{process_};
   const HANDLE event_ = process_.CreateEvent();
@@ -365,6 +371,15 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     watcher.Cover({{0, 0, 80, 50}});
     EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
     EXPECT_FALSE(watcher.IsTold());
+    // A window has one at a time, and drawing is as before when nobody watches any longer.
+    const CPdev* pdev = session->Pdev();
+    watcher.Cover({});
+    watcher.Watch(TRUE);
+    ASSERT_EQ(pdev->damageNotifiers, watcher.notifier);
+    EXPECT_EQ(watcher.notifier->next, nullptr);
+    watcher.Watch(FALSE);
+    EXPECT_EQ(pdev->damageNotifiers, nullptr);
+    EXPECT_EQ((pdev->context2d.flags | pdev->context2d.operationFlags) & kWindowsWatched, 0u);
   }
   End(*session);
 }
