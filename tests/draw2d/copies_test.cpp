@@ -1,4 +1,5 @@
 // Copies by the board, drawn once more by the graphics engine on bitmaps of its own.
+#include <functional>
 #include <list>
 #include <random>
 
@@ -304,6 +305,46 @@ TEST_F(Copies, BeginWhereNothingIsReadLater) {
         EXPECT_GE(copies, 1u);
       }
     ExpectEqual();
+  }
+}
+
+// The engine has several drawings under way at once. One that reads the target has to wait for those before it.
+TEST_F(Copies, WaitForWhatTheyMixWith) {
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+  SURFOBJ& desktop = *session->heads[0]->Surface();
+  host::Canvas canvas(desktop);
+  host::Bitmap cell(8, 8, BMF_32BPP), deep(40, 20, BMF_32BPP), indexes(40, 20, BMF_8BPP), bits(40, 20, BMF_1BPP);
+  for (host::Bitmap* each : {&deep, &indexes, &bits})
+    for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = random();
+  host::Brush plainBrush(0x112233), solid(0xFF), hatched(host::Hatch::Cross, 1, 2), coloured(cell);
+  constexpr RECTL kTo = {10, 5, 50, 25};
+  const std::pair<const char*, std::function<bool()>> drawings[] = {
+      {"a colour", [&] { return canvas.Fill(kTo, solid, 0x5A); }},
+      {"inverted", [&] { return canvas.Fill(kTo, solid, 0x55); }},
+      {"a hatch", [&] { return canvas.Fill(kTo, hatched, 0x5A); }},
+      {"a pattern", [&] { return canvas.Fill(kTo, coloured, 0x5A); }},
+      {"a line", [&] { return canvas.Line({12, 6}, {40, 20}, 0xFF, R2_XORPEN); }},
+      {"a bitmap", [&] { return canvas.Blt(kTo, deep.Object(), {0, 0}, nullptr, 0x6666); }},
+      {"indexes", [&] { return canvas.Blt(kTo, indexes.Object(), {0, 0}, nullptr, 0x6666); }},
+      {"bits", [&] { return canvas.Blt(kTo, bits.Object(), {0, 0}, nullptr, 0x6666); }},
+      {"the desktop", [&] { return canvas.Blt(kTo, &desktop, {100, 8}, nullptr, 0x6666); }}};
+  for (const auto& [name, draw] : drawings) {
+    SCOPED_TRACE(name);
+    ASSERT_TRUE(draw());  // everything is in its place then
+    session->board.Run();
+    session->board.StartTrace();
+    ASSERT_TRUE(canvas.Fill({0, 0, 80, 40}, plainBrush) && draw());
+    session->board.Run();
+    uint32_t drawn = 0;
+    bool hasWaited = false;
+    for (const host::RegisterWrite& write : session->board.TakeTrace()) {
+      const uint32_t operation = write.value & kControlOperation;
+      if (write.index == kPktControl && drawn == 1)
+        hasWaited |= operation == kOperationSynchronise6 || operation == kOperationSynchronise7;
+      drawn += write.index == kPktDraw || write.index == kPktDrawDestination || write.index == kPktDrawSource;
+    }
+    EXPECT_GE(drawn, 2u);
+    EXPECT_TRUE(hasWaited);
   }
 }
 
