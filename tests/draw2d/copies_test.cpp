@@ -313,7 +313,8 @@ TEST_F(Copies, WaitForWhatTheyMixWith) {
   ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
   SURFOBJ& desktop = *session->heads[0]->Surface();
   host::Canvas canvas(desktop);
-  host::Bitmap cell(8, 8, BMF_32BPP), deep(40, 20, BMF_32BPP), indexes(40, 20, BMF_8BPP), bits(40, 20, BMF_1BPP);
+  host::Bitmap cell(8, 8, BMF_32BPP), deep(40, 20, BMF_32BPP), indexes(40, 20, BMF_8BPP), bits(40, 20, BMF_1BPP),
+      border(40, 20, BMF_8BPP);
   for (host::Bitmap* each : {&deep, &indexes, &bits})
     for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = random();
   host::Brush plainBrush(0x112233), solid(0xFF), hatched(host::Hatch::Cross, 1, 2), coloured(cell);
@@ -321,11 +322,17 @@ TEST_F(Copies, WaitForWhatTheyMixWith) {
   const std::pair<const char*, std::function<bool()>> drawings[] = {
       {"a colour", [&] { return canvas.Fill(kTo, solid, 0x5A); }},
       {"inverted", [&] { return canvas.Fill(kTo, solid, 0x55); }},
+      {"parts", [&] {
+         host::Canvas clipped(desktop);
+         clipped.SetClip({{12, 6, 20, 20}, {30, 9, 40, 22}});
+         return clipped.Fill(kTo, solid, 0x5A);
+       }},
       {"a hatch", [&] { return canvas.Fill(kTo, hatched, 0x5A); }},
       {"a pattern", [&] { return canvas.Fill(kTo, coloured, 0x5A); }},
       {"a line", [&] { return canvas.Line({12, 6}, {40, 20}, 0xFF, R2_XORPEN); }},
       {"a bitmap", [&] { return canvas.Blt(kTo, deep.Object(), {0, 0}, nullptr, 0x6666); }},
       {"indexes", [&] { return canvas.Blt(kTo, indexes.Object(), {0, 0}, nullptr, 0x6666); }},
+      {"plain indexes", [&] { return canvas.Blt(kTo, border.Object(), {0, 0}, nullptr, 0x6666); }},
       {"bits", [&] { return canvas.Blt(kTo, bits.Object(), {0, 0}, nullptr, 0x6666); }},
       {"the desktop", [&] { return canvas.Blt(kTo, &desktop, {100, 8}, nullptr, 0x6666); }}};
   for (const auto& [name, draw] : drawings) {

@@ -160,6 +160,47 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
   End(*session);
 }
 
+// The engine has several drawings under way at once. What mixes with the picture or the desktop waits for those before.
+TEST(ShownDesktops, WaitForWhatTheyMixWith) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      host::Canvas canvas(*session->heads[0]->Surface()), clipped(*session->heads[0]->Surface());
+      clipped.SetClip({{12, 6, 20, 20}});
+      host::Brush plain(0x112233), red(0xFF);
+      const RECTL to = {10, 5, 50, 25};
+      for (int way = 0; way < 4; ++way) {
+        SCOPED_TRACE(way);
+        const auto draw = [&] {
+          return way == 0   ? canvas.Fill(to, red, 0x5A)
+                 : way == 1 ? canvas.Fill(to, red, 0x55)
+                 : way == 2 ? clipped.Fill(to, red, 0x5A)
+                            : canvas.Line({12, 6}, {40, 6}, 0xFF, R2_XORPEN);
+        };
+        ASSERT_TRUE(draw());
+        session->board.Run();
+        session->board.StartTrace();
+        ASSERT_TRUE(canvas.Fill({0, 0, 80, 40}, plain) && draw());
+        session->board.Run();
+        uint32_t control = 0, drawn = 0;
+        bool hasWaited = false;
+        for (const host::RegisterWrite& write : session->board.TakeTrace()) {
+          if (write.index == kPktControl && !IsControlMode(write.value)) hasWaited = true;
+          else if (write.index == kPktControl) control = write.value;
+          if (write.index != kPktDraw && write.index != kPktDrawDestination) continue;
+          constexpr uint32_t kPlain = 0xC;
+          EXPECT_TRUE(hasWaited || (control >> kControlMixShift & 0xF) == kPlain) << drawn;
+          hasWaited = false;
+          ++drawn;
+        }
+        EXPECT_GE(drawn, 3u);
+      }
+    }
+    End(*session);
+  }
+}
+
 // Meanwhile the engine's pointer lies over what is to change.
 TEST(ShownDesktops, HaveAPointerOnTheSecondOutput) {
   host::BoardProfile profile = host::PlainProfile();
