@@ -1,6 +1,9 @@
 // What single requests do to the head and to the miniport.
 #include <algorithm>
+#include <array>
+#include <cstring>
 
+#include "driver/core/shared_blocks.h"
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -133,6 +136,43 @@ TEST_F(ClientHeadRequests, DrawAside) {
   EXPECT_EQ(row[39] & 0xFFFFFF, 0x123456u);
   EXPECT_EQ(row[40] & 0xFFFFFF, 0u);
   program.process.Free(row);
+}
+
+// Which pictures take turns, and on which head.
+TEST_F(ClientHeadRequests, NamePicturesOfBothEyes) {
+  enum : uint32_t { kEye = 10 };
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  std::vector<std::array<uint32_t, 9>> told;
+  session.miniport.AlterReply(kRequestEventSource, [&](host::Reply& reply) {
+    std::memcpy(told.emplace_back().data(), reply.input, sizeof told[0]);
+  });
+  for (const uint32_t head : {0, 1}) {
+    SCOPED_TRACE(head);
+    const uint32_t code = HeadIndexToCode(head);
+    Program program(session, {0, 0, 50, 50}, head);
+    program.Open(width, height);
+    ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye,
+                                  .kind = kResourcePlain,
+                                  .format = client::kA8R8G8B8,
+                                  .width = width,
+                                  .height = height}),
+              0u);
+    ClientSetStereoPair pair;
+    pair.left = client::kFront;
+    pair.right = kEye;
+    told.clear();
+    ASSERT_EQ(program.Ask(pair) | program.Ask(ClientStopPair()) | program.Ask(ClientEventSource256()), 0u);
+    ASSERT_EQ(told.size(), 3u);
+    const Device2d* desktops = session.Pdev(head)->draw2d;
+    const std::array<uint32_t, 9> on = {64, code, 1, told[0][3], told[0][4]}, off = {64, code}, other = {256, code};
+    EXPECT_EQ(told[0], on);
+    EXPECT_EQ(told[1], off);
+    EXPECT_EQ(told[2], other);
+    EXPECT_EQ(told[0][3] & ~3u, desktops->primary.enginePlacement & ~3u);
+    EXPECT_NE(told[0][4], told[0][3]);
+    EXPECT_NE(told[0][4], 0u);
+  }
+  session.miniport.AlterReply(kRequestEventSource, {});
 }
 
 // The miniport signals blanks as long as somebody waits for them.

@@ -1,4 +1,6 @@
 // Memory that programs fill with vertices, and share.
+#include <map>
+
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
 
@@ -142,6 +144,29 @@ TEST_F(ClientMemories, TakeTheirSlotsWithThem) {
   ASSERT_EQ(pages.deviceAddress, before) << "the test needs the same pages";
   *reinterpret_cast<uint32_t*>(pages.address) = 0;
   EXPECT_EQ(value(), 0u);
+}
+
+// Each context has a slot of its own in one page. Whoever finds none is refused, until another one has gone.
+TEST_F(ClientMemories, HaveSlotsForManyContexts) {
+  Program program(session, {0, 0, 100, 100});
+  program.Open(width, height);
+  std::map<uint32_t, uint32_t> slots;  // contexts by their slots
+  ClientCreateContextReply reply = {};
+  uint32_t context = 1;
+  while (context < 1000 && program.MakeContext(context, &reply) == 0) {
+    EXPECT_TRUE(slots.try_emplace(reply.slot, context).second) << context;
+    EXPECT_EQ(reply.slot / 4096, slots.begin()->first / 4096);
+    EXPECT_EQ(reply.slot % 4096, reply.slotDeviceAddress % 4096 & ~3u);
+    ++context;
+  }
+  EXPECT_EQ(slots.size(), context - 1);
+  EXPECT_GE(slots.size(), 16u);
+  const auto& [slot, last] = *slots.rbegin();
+  ClientDestroyContext destroy;
+  destroy.context = last;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  ASSERT_EQ(program.MakeContext(context, &reply), 0u);
+  EXPECT_EQ(reply.slot, slot);
 }
 
 // A program that attaches itself gives its page of slots back, whether or not it has chosen a slot there itself.
