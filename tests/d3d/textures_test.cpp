@@ -205,4 +205,51 @@ TEST_F(Direct3dTextures, OfOffsetsHaveColours) {
   }
 }
 
+// Units read a counterpart of textures whose format they don't know. It follows whoever writes them meanwhile.
+TEST_F(Direct3dTextures, OfOtherFormatsFollowTheirTexels) {
+  constexpr auto offsets = [](DWORD bits, DWORD u, DWORD v, DWORD luminance) {
+    return DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE, 0, {bits}, {u}, {v}, {luminance},
+                         {}};
+  };
+  for (const DDPIXELFORMAT& format : {kA8, offsets(16, 0x1F, 0x3E0, 0xFC00), offsets(32, 0xFF, 0xFF00, 0xFF0000),
+                                      host::CodedFormat(D3DFMT_A2W10V10U10), kR5G6B5}) {
+    SCOPED_TRACE(testing::Message() << std::hex << format.dwFlags << ", " << format.dwFourCC);
+    Start();
+    {
+      const host::SurfaceWish wish = {.width = kSide, .height = kSide, .format = format};
+      const Surface target = Target(kSide, kSide), texture = Texture(wish);
+      ASSERT_TRUE(target && texture);
+      host::D3dContext context(*directDraw, *target);
+      ASSERT_EQ(context.Send(StatesFor(*texture)), DD_OK);
+      std::vector<uint32_t> before;
+      for (uint32_t round = 0; round < 4; ++round) {
+        std::vector<uint32_t> texels(kSide * kSide);
+        for (size_t i = 0; i < texels.size(); ++i) texels[i] = (i * 0x01030507 + round * 0x11223344) & 0x3F3F3F3F;
+        const uint32_t mask = format.dwFlags == kA8.dwFlags ? 0xFF : format.dwRGBBitCount == 16 ? 0xFFFF : ~0u;
+        for (uint32_t& texel : texels) texel &= mask;
+        const Surface fresh = Texture(wish);
+        ASSERT_TRUE(fresh && fresh->Write(texels));
+        if (round % 2) {
+          // Within the board.
+          host::D3dCommands copy;
+          copy.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{texture->Local()->lpSurfMore->dwSurfaceHandle,
+                                                     fresh->Local()->lpSurfMore->dwSurfaceHandle,
+                                                     {0, 0},
+                                                     {0, 0, LONG(kSide), LONG(kSide)},
+                                                     0});
+          ASSERT_EQ(context.Send(copy), DD_OK);
+        } else {
+          ASSERT_TRUE(texture->Write(texels));
+        }
+        Draw(context, 1);
+        const std::vector<uint32_t> seen = target->Read();
+        EXPECT_TRUE(seen != before) << round;
+        EXPECT_TRUE(seen == Look(*fresh)) << round;
+        before = seen;
+      }
+    }
+    End();
+  }
+}
+
 }  // namespace
