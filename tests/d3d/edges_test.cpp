@@ -255,6 +255,20 @@ TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
   }
 }
 
+// They know no parts of pixels.
+TEST_F(Direct3dEdges, StaySharpForLogicOperations) {
+  constexpr DWORD kXor = 7, kCopy = 13;
+  Begin(kByFragments);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  for (const DWORD operation : {kCopy, kXor, kCopy, kXor}) {
+    context.Send(Cleared(0).Render(D3DRENDERSTATE_ROP2, operation));
+    Triangle(context, 0xFF0000FF);
+    const Shown shown = Look();
+    EXPECT_NEAR(shown.area, kArea, 60);
+    EXPECT_EQ(shown.parts > 60, operation == kCopy) << shown.parts;
+  }
+}
+
 // Lines are drawn without fragments.
 TEST_F(Direct3dEdges, AreSmoothBehindLines) {
   Begin(kByFragments);

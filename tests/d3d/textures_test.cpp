@@ -252,4 +252,56 @@ TEST_F(Direct3dTextures, OfOtherFormatsFollowTheirTexels) {
   }
 }
 
+// So do all of their levels.
+TEST_F(Direct3dTextures, OfOtherFormatsFollowInAllLevels) {
+  constexpr DDPIXELFORMAT kOffsets = {
+      sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE, 0, {16}, {0x1F}, {0x3E0}, {0xFC00}, {}};
+  Start();
+  const Surface target = Target(kSide, kSide);
+  const Surface texture = Texture({.width = kSide, .height = kSide, .format = kOffsets, .levels = 6});
+  ASSERT_TRUE(target && texture);
+  host::D3dContext context(*directDraw, *target);
+  ASSERT_EQ(context.Send(StatesFor(*texture)), DD_OK);
+  for (uint32_t round = 0; round < 3; ++round) {
+    const auto texelOf = [&](uint32_t level) { return 63 << 10 | (2 * level + 1) << 5 | (4 * round + 2); };
+    for (uint32_t level = 0; level < 6; ++level) {
+      const uint32_t side = kSide >> level;
+      ASSERT_TRUE((level ? texture->Back(level - 1) : *texture)
+                      .Write(std::vector<uint32_t>(side * side, texelOf(level))));
+    }
+    for (uint32_t level = 0; level < 4; ++level) {
+      const Surface single = Texture({.width = kSide, .height = kSide, .format = kOffsets});
+      ASSERT_TRUE(single && single->Write(std::vector<uint32_t>(kSide * kSide, texelOf(level))));
+      Draw(context, 1.0f / (1 << level));
+      EXPECT_TRUE(target->Read() == Look(*single)) << "round " << round << ", level " << level;
+    }
+  }
+}
+
+// Around a white texture lies a red border, where the program wants one.
+TEST_F(Direct3dTextures, HaveBordersOnEachSide) {
+  constexpr DWORD kBorder = 0xFFFF0000, kWhite = 0xFFFFFFFF;
+  Start();
+  const Surface target = Target(kSide, kSide), texture = Texture({.width = 8, .height = 8, .format = kA8R8G8B8});
+  ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(64, kWhite)));
+  host::D3dContext context(*directDraw, *target);
+  ASSERT_EQ(context.Send(StatesFor(*texture).Stage(0, D3DTSS_BORDERCOLOR, kBorder)), DD_OK);
+  // Three times as wide as the texture, which is in the middle.
+  const float corners[3][6] = {{0, 0, 0.5f, 1, -1, -1}, {2 * kSide, 0, 0.5f, 1, 5, -1}, {0, 2 * kSide, 0.5f, 1, -1, 5}};
+  for (const DWORD u : {D3DTADDRESS_BORDER, D3DTADDRESS_CLAMP, D3DTADDRESS_WRAP})
+    for (const DWORD v : {D3DTADDRESS_BORDER, D3DTADDRESS_CLAMP, D3DTADDRESS_WRAP}) {
+      host::D3dCommands commands;
+      commands.Stage(0, D3DTSS_ADDRESSU, u).Stage(0, D3DTSS_ADDRESSV, v);
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+      ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+      const std::vector<uint32_t> pixels = target->Read();
+      for (const uint32_t y : {5, 16, 27})
+        for (const uint32_t x : {5, 16, 27}) {
+          const bool isOutside = (x != 16 && u == D3DTADDRESS_BORDER) || (y != 16 && v == D3DTADDRESS_BORDER);
+          EXPECT_EQ(pixels[y * kSide + x], isOutside ? kBorder : kWhite) << u << ", " << v << " at " << x << ' ' << y;
+        }
+    }
+}
+
 }  // namespace
