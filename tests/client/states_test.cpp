@@ -307,6 +307,29 @@ TEST_F(ClientStates, BlendWithAConstant) {
   expect(shown(kAlpha, kRestOfAlpha, {0.2f, 0.4f, 0.7f, 0.3f}), 0.3, 0.3, 0.7);
 }
 
+// Alpha has factors of its own. What it has become shows by a last draw that is as light as it.
+TEST_F(ClientStates, BlendAlphaApart) {
+  constexpr uint32_t kOfTarget = D3DBLEND_DESTALPHA, kZero = D3DBLEND_ZERO, kOne = D3DBLEND_ONE;
+  const auto states = [](uint32_t source, uint32_t sourceAlpha, uint32_t destination, uint32_t destinationAlpha) {
+    return host::GlCommands()
+        .Render(D3DRS_ALPHABLENDENABLE, 1)
+        .State(kStateSourceBlend, source)
+        .State(kStateSourceBlendAlpha, sourceAlpha)
+        .State(kStateDestinationBlend, destination)
+        .State(kStateDestinationBlendAlpha, destinationAlpha)
+        .Words();
+  };
+  const auto shown = [&](uint32_t source, uint32_t sourceAlpha, uint32_t destination, uint32_t destinationAlpha) {
+    return Shown(states(kOne, kOne, kZero, kZero) + Flat(0x66FFFFFF) +
+                 states(source, sourceAlpha, destination, destinationAlpha) + Flat(0x33FFFFFF) +
+                 states(kOfTarget, kOne, kZero, kZero) + Flat(0xFFFFFFFF))[0] >> 8 & 255;
+  };
+  EXPECT_NEAR(shown(kOne, kOne, kOne, kOne), 0x99, 3);
+  EXPECT_NEAR(shown(kOne, kOne, kOne, kZero), 0x33, 3);
+  EXPECT_NEAR(shown(kOne, kZero, kOne, kOne), 0x66, 3);
+  EXPECT_NEAR(shown(kZero, kOne, kZero, kZero), 0x33, 3);
+}
+
 // Each level has its own colour.
 TEST_F(ClientStates, ChooseLevels) {
   constexpr uint32_t kLevels[] = {0xFFFF0000, 0xFF00FF00, 0xFFFFFF00, 0xFF00FFFF}, kSide = 8;
