@@ -103,6 +103,19 @@ TEST_F(ClientFrames, ShowSeveralWindows) {
     EXPECT_EQ(Pixels(session.Pdev())[155 * width + at], colour) << from;
   }
 
+  // Nor from further up.
+  for (const auto& [at, top, colour] : {std::tuple{&upper, 150, kRed}, {&lower, 160, kGreen}, {&lower, 170, kGreen}}) {
+    fill.window = at->Window();
+    fill.parameters[1] = colour;
+    fill.to = {100, top, 0, 140, top + 10, 1};
+    ASSERT_EQ(program->Ask(fill), 0u);
+  }
+  sum.from = {100, 150, 0, 140, 170, 1};
+  sum.to = {100, 160, 0, 140, 180, 1};
+  ASSERT_EQ(program->Ask(sum), 0u);
+  session.board.Run();
+  EXPECT_EQ(Pixels(session.Pdev())[165 * width + 110], kGreen);
+
   request.window = 1u << 30;
   EXPECT_EQ(program->Ask(request), 0u);
   program->process.Free(windows);
