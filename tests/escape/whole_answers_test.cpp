@@ -1,5 +1,5 @@
-// Whole answers to utilities, and the whole questions that the miniport gets for them. All numbers differ, so that none
-// can stand in another one's place.
+// Whole answers to utilities, and whole questions that the miniport gets for them. All numbers differ, so that none can
+// stand in another one's place.
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -824,7 +824,7 @@ TEST_F(WholeAnswers, KeepTheViewAtThePointer) {
 
 // All that a panel is told about its screens, for desktops of their own and for one alone.
 TEST(WholeFeatures, ListWholeScreens) {
-  constexpr uint32_t kNowhere = 0x80000000, kDesktops = 1;
+  constexpr uint32_t kNowhere = 0x80000000;
   struct Case { uint32_t heads, outputs; std::vector<Words> screens; };  // key, flags and the words that follow
   using Screen = ScreenRecord;
   constexpr uint32_t kAlways = Screen::kListed | Screen::kOrdinaryType, kShown = kAlways | Screen::kShows;
@@ -858,8 +858,9 @@ TEST(WholeFeatures, ListWholeScreens) {
       Compare(Words(words.begin(), words.begin() + expected.size()), expected);
       const auto output = session.Ask(kAskOutput, {i});
       const auto& known = output.As<OutputDescription>();
-      EXPECT_EQ(words[expected.size()], known.monitorDataBytes);
-      EXPECT_EQ(std::memcmp(&words[expected.size() + kDesktops], known.monitorData, sizeof Screen::monitorData), 0);
+      const Screen& screen = reply.As<ScreenList>().screens[i];
+      EXPECT_EQ(screen.monitorDataBytes, known.monitorDataBytes);
+      EXPECT_EQ(std::memcmp(screen.monitorData, known.monitorData, sizeof screen.monitorData), 0);
       EXPECT_NE(known.monitorDataBytes, 0u);
     }
   }
