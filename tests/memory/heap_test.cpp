@@ -176,6 +176,24 @@ TEST(RegionHeap, FreeMemoryKeepsItsLatestUse) {
   } while (std::ranges::next_permutation(order).found);
 }
 
+// Where alignment leads out of a block, there is no room in it.
+TEST(RegionHeap, AlignedPlacesLieInTheirBlock) {
+  HeapBoard board;
+  CRegionHeap heap(kHeapHasEngineRange, 0, nullptr, kMB, 32, board.adapter);
+  CVidMemBlock *first = HeapAllocate(&heap, Ask(32, 32, HeapRequest::LowestBlock)), *rest = heap.first->next;
+  ASSERT_TRUE(first && rest);
+  constexpr uint32_t kEnd = 65536, kAlignment = 32768;
+  const auto* free = static_cast<const CRegionBlock*>(rest);
+  uint32_t low = 0, high = 0;
+  EXPECT_FALSE(BlockWindowFitLow(free, 0, kEnd, 60000, kAlignment, &low));
+  EXPECT_FALSE(BlockWindowFitHigh(free, 0, kEnd, 60000, kAlignment, &high));
+  EXPECT_TRUE(BlockWindowFitLow(free, 0, kEnd, 20000, kAlignment, &low));
+  EXPECT_TRUE(BlockWindowFitHigh(free, 0, kEnd, 20000, 4096, &high));
+  EXPECT_EQ(low, kAlignment);
+  EXPECT_EQ(high, 45056u);
+  first->Release();
+}
+
 TEST(RegionHeap, RegionsKeepUsesApart) {
   HeapBoard board;
   CRegionHeap heap(kHeapHasEngineRange, 0, nullptr, 64 * kMB, 32, board.adapter);

@@ -524,6 +524,7 @@ TEST(MemoryTables, FollowTheDesktop) {
       {1, {1024, 768}, 0, debug, "m0 m0 m0 s0 m0 s0 m0 m0 m0 s0 "},
       // Shown by way of another surface.
       {1, {1024, 768}, kTransformQuarter, {}, "m0 s0 m0 m1 s0 s1 m0 s0 m0 s0 "},
+      {1, {1024, 768}, kTransformDeep, {}, "m0 s0 m0 m1 s0 s1 m0 s0 m0 s0 "},
       {1, {2560, 1920}, kTransformQuarter, {}, "m0 s0 m0 m0 s0 s1 m0 s0 m0 s0 "},
       {1, {2560, 1920}, kTransformDoubled, {}, "m0 s0 m0 s0 m0 m1 m0 s0 m0 s0 "},
       {kLater, {1024, 768}, 0, {}, "m0 m0 s0 m1 s0 s1 s0 m0 s0 s0 "},
@@ -565,6 +566,9 @@ TEST(MemoryTables, FollowTheDesktop) {
       memory.DeleteAll();
     }
     EXPECT_EQ(places, test.places);
+    // Deeper copies of the desktop keep apart from what only has to lie in the main memory.
+    CAllocPolicy* const* policies = layout->heads[0].policies[static_cast<uint32_t>(MemoryKind::Local)];
+    EXPECT_EQ(policies[3] != policies[kColumnMainMemory], test.chipWord == kLater || test.transforms & kTransformDeep);
     pdev->ddMemory->countedSurfaces = 0;
     pdev->enabled = 0;
   }

@@ -271,6 +271,11 @@ TEST(RenamableBuffer, IsWrittenWhenTheEngineHasReadIt) {
     EXPECT_FALSE(GpuResourceRetirePending(buffer->current->resource));
     RenamableBufferUnlock(buffer);
 
+    // So does whoever asks for its memory otherwise.
+    IndirectChunkRetire(buffer->current, device.pdev->commandRing);
+    GpuResourceWaitIdle(buffer->current->resource);
+    EXPECT_FALSE(GpuResourceRetirePending(buffer->current->resource));
+
     const CCmdBufferChunk* copy = buffer->current;
     IndirectChunkRetire(buffer->current, device.pdev->commandRing);
     EXPECT_TRUE(RenamableBufferCopyFrom(buffer, reinterpret_cast<const uint8_t*>("some"), {1, 2}, 3));

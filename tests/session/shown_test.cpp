@@ -1,6 +1,7 @@
 // Desktops that the outputs show by way of another surface: turned, mirrored, doubled, grey or deeper.
 #include "driver/core/geometry.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/draw2d/draw_context.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/windows.h"
 #include "tests/random.h"
@@ -155,9 +156,49 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
       EXPECT_EQ(isBlank, 0u);
     }
     EXPECT_NE(PixelsOf(*session, shown), before);
+    // When the second output is switched anew, nothing of before is left to be copied.
+    artist.Draw(5);
+    ASSERT_TRUE(session->Pdev()->transform.mirrorBoundsValid);
+    DrawContextSetMirror(session->Pdev(), TRUE);
+    const std::vector<uint32_t> last = PixelsOf(*session, shown);
+    isBlank = 1;
+    DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+    EXPECT_EQ(isBlank, 1u);
+    EXPECT_EQ(PixelsOf(*session, shown), last);
     EXPECT_EQ(artist.Difference(), "");
   }
   End(*session);
+}
+
+// The graphics engine draws them on the desktop. Their corners may lie far from their path.
+TEST(ShownDesktops, ShowWideLinesWhole) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      const LONG right = desktop->sizlBitmap.cx;
+      for (const ULONG join : {JOIN_ROUND, JOIN_BEVEL, JOIN_MITER}) {
+        for (const float width : {0.5f, 3.0f, 9.0f}) {
+          for (const bool isLeftward : {false, true}) {
+            SCOPED_TRACE(testing::Message() << join << ", " << width << ", " << isLeftward);
+            const LONG far = isLeftward ? right - 5 : 5;
+            host::Path path;
+            path.MoveTo(host::Pixel(far, 18));
+            path.LineTo({host::Pixel(right / 2, 25), host::Pixel(far, 32)});
+            host::Pen pen(0xFF00);
+            pen.width = width;
+            pen.join = join;
+            host::Brush ground(0x102030);
+            host::Canvas canvas(*desktop);
+            ASSERT_TRUE(canvas.Fill({0, 0, right, desktop->sizlBitmap.cy}, ground) && canvas.Stroke(path, pen));
+            EXPECT_EQ(Difference(*session, *host::Read(*desktop)), "");
+          }
+        }
+      }
+    }
+    End(*session);
+  }
 }
 
 // The engine has several drawings under way at once. What mixes with the picture or the desktop waits for those before.
