@@ -688,6 +688,29 @@ TEST_F(ScaledOutput, FollowsFilms) {
   End();
 }
 
+// With a smaller mode the view has to do with less of the desktop, and the film in it becomes larger.
+TEST_F(ScaledOutput, FollowsFilmsIntoSmallerModes) {
+  Start({640, 480});
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    const auto film = directDraw.Create({.width = 100,
+                                         .height = 80,
+                                         .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                         .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(screen && film);
+    EXPECT_EQ(screen->Fill(All(), 0x404040), DD_OK);
+    EXPECT_EQ(film->Fill({0, 0, 100, 80}, 0xE0B090), DD_OK);
+    ASSERT_EQ(film->UpdateOverlay(*screen, {40, 40, 140, 120}, {0, 0, 100, 80}), DD_OK);
+    ExpectShown(All());
+    EXPECT_EQ(session->Ask(kSetMode, {0, 0, kShownWidth, kShownHeight, 32, 0, 0})[0], 1u);
+    ExpectShown({0, 0, kShownWidth, kShownHeight});
+  }
+  End();
+}
+
 // So is what OpenGL programs show, draw and write there.
 TEST_F(ScaledOutput, FollowsOpenGlPrograms) {
   Start();

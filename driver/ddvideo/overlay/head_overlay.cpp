@@ -202,6 +202,10 @@ void HeadOverlayOnModeChange(uint32_t, void* context) {
     if (!overlay.pdev || !overlay.pdev->enabled) continue;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     if (overlay.pdev != changed && HasItsUnits(overlay)) {
+      if (ViewOf(overlay.pdev)) {  // it may show another part of the desktop now
+        SetViewports(&overlay);
+        overlay.isLate = overlay.isRecorded;
+      }
       if (overlay.isLate) ShowAgain(&overlay);
       continue;
     }
