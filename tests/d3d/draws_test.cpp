@@ -104,7 +104,7 @@ TEST_F(Direct3dDraws, LookAlikeWithoutAVertexEngine) {
     if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
     SCOPED_TRACE(testing::Message() << test.name);
     Begin(conditions);
-    Compare(test.features, 8);
+    Compare(test.features, 4);
     if (HasFailure()) return;
     Finish();
   }

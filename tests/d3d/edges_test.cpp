@@ -32,6 +32,15 @@ class Direct3dEdges : public Direct3d {
     depth = Depth(kSide, kSide);
     ASSERT_TRUE(target && depth);
   }
+  void AskForSmoothEdges() {
+    target = directDraw->Create({.width = kSide,
+                                 .height = kSide,
+                                 .format = kX8R8G8B8,
+                                 .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
+                                 .caps2 = DDSCAPS2_HINTANTIALIASING});
+    depth = Depth(kSide, kSide);
+    ASSERT_TRUE(target && depth);
+  }
   void TearDown() override {
     target.reset();
     depth.reset();
@@ -189,15 +198,8 @@ TEST_F(Direct3dEdges, AreSmoothForThoseWhoAsk) {
   for (const uint32_t mode : {kByFragmentsWhenAsked, kByCompanionsWhenAsked})
     for (const bool isAsked : {true, false}) {
       Begin(mode);
-      if (isAsked) {
-        target = directDraw->Create({.width = kSide,
-                                     .height = kSide,
-                                     .format = kX8R8G8B8,
-                                     .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
-                                     .caps2 = DDSCAPS2_HINTANTIALIASING});
-        depth = Depth(kSide, kSide);
-        ASSERT_TRUE(target && depth);
-      }
+      if (isAsked) AskForSmoothEdges();
+      ASSERT_TRUE(target && depth);
       {
         host::D3dContext context(*directDraw, *target, depth.get());
         struct Case { DWORD state, value; bool isSmooth;
@@ -221,13 +223,7 @@ TEST_F(Direct3dEdges, AreSmoothForThoseWhoAsk) {
 // A program that asks no more clears half of what it has drawn with smooth edges, or the other way round.
 TEST_F(Direct3dEdges, StayWhereOthersAreCleared) {
   Begin(kByCompanionsWhenAsked);
-  target = directDraw->Create({.width = kSide,
-                               .height = kSide,
-                               .format = kX8R8G8B8,
-                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
-                               .caps2 = DDSCAPS2_HINTANTIALIASING});
-  depth = Depth(kSide, kSide);
-  ASSERT_TRUE(target && depth);
+  ASSERT_NO_FATAL_FAILURE(AskForSmoothEdges());
   host::D3dContext context(*directDraw, *target, depth.get());
   struct Case { DWORD isSmooth, isSmoothLater; };
   for (const auto& [isSmooth, isSmoothLater] : {Case{1, 0}, {0, 1}, {1, 1}}) {
@@ -472,13 +468,7 @@ TEST_F(Direct3dEdges, LeaveSevenBitsToStencils) {
                      {64, 65, D3DCMP_GREATEREQUAL, true},  {64, 63, D3DCMP_GREATEREQUAL, false},
                      {200, 200, D3DCMP_EQUAL, false, 0.75f}};
   Begin(kWithOtherDepths);
-  target = directDraw->Create({.width = kSide,
-                               .height = kSide,
-                               .format = kX8R8G8B8,
-                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM,
-                               .caps2 = DDSCAPS2_HINTANTIALIASING});
-  depth = Depth(kSide, kSide);
-  ASSERT_TRUE(target && depth);
+  ASSERT_NO_FATAL_FAILURE(AskForSmoothEdges());
   host::D3dContext context(*directDraw, *target, depth.get());
   EXPECT_EQ(reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1)->format->id, Format::D24X1S7);
   const auto colour = [&] { return target->Read()[36 * kSide + 35] & 0xFFFFFF; };

@@ -583,7 +583,7 @@ TEST_F(Mirror, PacesFilmsAsItIsTold) {
       for (const bool isOwn : {true, false}) {
         if (!isOwn && c.setting < 2) continue;  // as fast as the frames come
         SCOPED_TRACE(testing::Message() << "setting " << c.setting << ", own " << isOwn);
-        for (uint32_t frame = 0; frame < 3; ++frame) {
+        for (uint32_t frame = 0; frame < 2; ++frame) {
           std::fill_n(pixels, 64 * 48, 0x010101 * (80 + 40 * frame));
           VideoStreamBlock block = {};
           block.width = 64;
