@@ -220,6 +220,23 @@ bool Paint(host::DrawSurface& film, uint32_t left, uint32_t right) {
 }
 int Grey(int luma) { return (luma - 16) * 255 / 219; }
 
+// The same film, but another part of it.
+TEST_F(Mirror, ShowsThePartThatIsBlitted) {
+  Start();
+  host::Process process;
+  Follow(process, 4.0f / 3);
+  host::DirectDraw player(Display(), process);
+  auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  auto film = player.Create(
+      {.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OFFSCREENPLAIN});
+  ASSERT_TRUE(screen && film && Paint(*film, 60, 180));
+  for (const LONG left : {0, 32, 0}) {
+    ASSERT_EQ(screen->Blt({10, 10, 138, 106}, *film, {left, 0, left + 32, 48}), DD_OK);
+    const uint32_t shown = host::NarrowColour(Second().At(kOutputWidth / 2, kOutputHeight / 2));
+    EXPECT_NEAR(int(shown & 0xFF), Grey(left ? 180 : 60), 3) << left;
+  }
+}
+
 // A film over the desktop is flipped, and later cut to what its window shows.
 TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   Start();

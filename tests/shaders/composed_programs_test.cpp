@@ -207,6 +207,8 @@ TEST_F(ComposedProgramsTest, StageProgramsFollowFillingAndWrapping) {
       state.key.stageKey.lineStipple = isStippled;
       state.inputs.modes.clipPlanes = state.key.stageKey.clipPlanes = isStippled;
       ASSERT_TRUE(GetStage(kind, state) && Ends(GetStage(kind, state))) << kind;
+      // Lines have one way in.
+      for (const uint32_t entry : {3, 5}) EXPECT_EQ(GetStage(kind, state)->entries[entry], 0u) << kind;
     }
   }
 }

@@ -440,6 +440,10 @@ TEST(ProgramLibrary, ProgramsThatCanNeverFitAreRefused) {
     SetProgramImage(&program, image.data(), 12 * test.length, 0, kProgramEntry, 0);
     EXPECT_EQ(scene.library->LoadEngineProgram(&program, kProgramEntry) != kProgramNotLoaded, test.fits);
     EXPECT_EQ(program.isResident, test.fits);
+    // A reload takes its place away.
+    scene.library->ProgramLibReload();
+    EXPECT_FALSE(program.isResident);
+    EXPECT_EQ(scene.library->LoadEngineProgram(&program, kProgramEntry) != kProgramNotLoaded, test.fits);
     scene.library->InvalidateCachedProgram(&program, nullptr);
   }
 }
