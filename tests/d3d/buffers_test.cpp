@@ -34,6 +34,14 @@ TEST_F(Buffers, KeepWhatProgramsWrite) {
           std::memcpy(expected.data() + at, part.data(), part.size());
           ASSERT_EQ(buffer->Read(), expected);
         }
+        // The memory stays until the last lock ends.
+        uint8_t* const memory = buffer->Lock();
+        ASSERT_TRUE(memory && buffer->Lock() == memory);
+        for (const uint32_t at : {5000, 6000}) {
+          memory[at] = expected[at] = 0xAB;
+          buffer->Unlock();
+        }
+        EXPECT_EQ(buffer->Read(), expected);
       }
     }
     process.End();
