@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "driver/core/device_lock.h"
 #include "driver/core/notify.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
@@ -276,6 +277,10 @@ TEST_F(PanelRequests, HearOnlyWhatTheyFollow) {
   const host::InProcess inside(process);
   const HANDLE event = process.CreateEvent();
   const uint32_t handle = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(event));
+  const auto happen = [&](uint32_t events) {
+    const CDevLockGuard lock(session.Pdev());
+    NotifyBroadcast(session.Pdev()->notifyList, events);
+  };
   struct Case { uint32_t code, kind, heard; };
   for (const Case& c : {Case{kFollowDisplay, 1, 1 << 1}, {kFollowDisplay, 2, 1 << 14}, {kFollowDisplay, 3, 1 << 15},
                         {kFollowDisplay, 6, 1 << 16}, {kFollowDisplay, 0, 0}, {kFollowDisplay, 5, 0},
@@ -289,12 +294,12 @@ TEST_F(PanelRequests, HearOnlyWhatTheyFollow) {
     EXPECT_EQ(follow(1), c.heard != 0);
     uint32_t heard = 0;
     for (uint32_t bit = 0; bit < 18; ++bit) {
-      NotifyBroadcast(session.Pdev()->notifyList, 1u << bit);
+      happen(1u << bit);
       if (process.WaitEvent(event, 0)) heard |= 1u << bit;
     }
     EXPECT_EQ(heard, c.heard);
     EXPECT_EQ(follow(0), c.heard != 0);
-    NotifyBroadcast(session.Pdev()->notifyList, 0x3FFFF);
+    happen(0x3FFFF);
     EXPECT_FALSE(process.WaitEvent(event, 0));
   }
 }

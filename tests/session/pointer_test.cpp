@@ -2,6 +2,7 @@
 #include <random>
 #include <vector>
 
+#include "driver/core/device_lock.h"
 #include "driver/display/head_views.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
@@ -454,16 +455,21 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
   Start(32);
   Shape shape(Display(), Kind::Colour, 20, 30, 2);
   ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
-  CHeadPointers* heads = session->Pdev()->headPointers;
-  heads->PointerDetachHead(0);
-  ASSERT_TRUE(heads->PointerAttachHead(0));
-  heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 3 * kHeight);
+  const auto change = [&](auto act) {
+    const CDevLockGuard lock(session->Pdev());
+    act(session->Pdev()->headPointers);
+  };
+  change([](CHeadPointers* heads) {
+    heads->PointerDetachHead(0);
+    ASSERT_TRUE(heads->PointerAttachHead(0));
+    heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 3 * kHeight);
+  });
   Move(50, 20);
   ExpectShown(shape, {101 - 3, 61 - 4});
   Move(50, 20);
   const Picture whole = session->board.Look(0);
   const RECTL clip = {100, 60, 111, 80};  // cuts something off each side
-  heads->PointerSetHeadClip(0, &clip);
+  change([&](CHeadPointers* heads) { heads->PointerSetHeadClip(0, &clip); });
   Move(50, 20);
   const Picture shown = session->board.Look(0);
   Move(-1, 0);
@@ -476,17 +482,19 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
     }
   }
   EXPECT_EQ(wrong, 0u);
-  heads->PointerSetHeadClip(0, nullptr);
+  change([](CHeadPointers* heads) { heads->PointerSetHeadClip(0, nullptr); });
   Move(50, 20);
   ExpectShown(shape, {101 - 3, 61 - 4});
   // It follows a part of the desktop that moves, without being moved itself.
   Move(50, 20);
-  heads->PointerSetHeadOrigin(0, 30, -20);
+  change([](CHeadPointers* heads) { heads->PointerSetHeadOrigin(0, 30, -20); });
   ExpectShown(shape, {131 - 3, 41 - 4});
 
   // Sideways the output's columns are the desktop's rows.
-  heads->PointerSetHeadOrigin(0, 0, 0);
-  heads->PointerSetHeadRotation(0, 1);
+  change([](CHeadPointers* heads) {
+    heads->PointerSetHeadOrigin(0, 0, 0);
+    heads->PointerSetHeadRotation(0, 1);
+  });
   Shape plain(Display(), Kind::Colour, 20, 30, 2, {0x00FF00});
   std::fill_n(plain.mask.Bytes(), plain.mask->cjBits, 0);
   ASSERT_EQ(Set(plain, {0, 29}, {15, kHeight - 1 - 20}), SPS_ACCEPT_NOEXCLUDE);
