@@ -1,7 +1,4 @@
 // Private requests of the board's own programs.
-#include <algorithm>
-#include <iterator>
-
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/d3d/client/functions.h"
@@ -81,12 +78,19 @@ uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, cons
 
 // Not all of them do it each time.
 BOOL ChangesOutputs(ULONG escape, ULONG inputBytes, const void* input) {
-  constexpr uint32_t kCodes[] = {kSetFeature, kSetFeatureParameters, kSetOutputParameters,
-                                 kSetMode,    kSetTiming,            kSetZoom};
+  if ((escape != kEscapeUtility && escape != kEscapeUtility2) || !input || inputBytes < sizeof(UtilityHeader))
+    return FALSE;
   UtilityHeader header;
-  if ((escape != kEscapeUtility && escape != kEscapeUtility2) || !input || inputBytes < sizeof header) return FALSE;
-  MemCopyBytes(&header, input, sizeof header);
-  return std::find(std::begin(kCodes), std::end(kCodes), header.code) != std::end(kCodes);
+  __builtin_memcpy(&header, input, sizeof header);
+  switch (header.code) {
+    case kSetFeature:
+    case kSetFeatureParameters:
+    case kSetOutputParameters:
+    case kSetMode:
+    case kSetTiming:
+    case kSetZoom: return TRUE;
+    default: return FALSE;
+  }
 }
 
 ULONG Serve(CPdev* pdev, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
