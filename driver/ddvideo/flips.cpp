@@ -2,6 +2,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/profiles.h"
+#include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
@@ -76,7 +77,7 @@ void DdFinishFlips(CPdev* pdev, const CSurface* surface) {
     KernelPause("flips from or to a surface that comes or goes");
 }
 
-static DWORD FlipFilm(CPdev* pdev, DD_FLIPDATA* data, CSurface* current, CSurface* target) {
+static DWORD FlipFilm(CPdev* pdev, DD_FLIPDATA* data, CSurface* current, CSurface* target, uint32_t looksLeft) {
   constexpr DWORD kFields = DDFLIP_EVEN | DDFLIP_ODD;
   DdOverlayFlipRequest request = {target};
   if (const DWORD field = data->dwFlags & kFields; field && field != kFields) request.field = field == DDFLIP_ODD;
@@ -86,16 +87,20 @@ static DWORD FlipFilm(CPdev* pdev, DD_FLIPDATA* data, CSurface* current, CSurfac
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const OverlayFlip result = DdOverlayFlip(pdev, request);
+  // Players of single fields don't try again.
+  if (result == OverlayFlip::Pending && looksLeft && request.field != DdOverlayFlipRequest::kBothFields &&
+      SettingValue(pdev, Setting::WaitOnFieldFlip))
+    return kDdNotYet;
   data->ddRVal = result == OverlayFlip::Done ? DD_OK : DDERR_WASSTILLDRAWING;
   return result == OverlayFlip::Failed ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
 }
 
-DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
+static DWORD Flip(DD_FLIPDATA* data, uint32_t looksLeft) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface *current = DdSurfaceOf(data->lpSurfCurr), *target = DdSurfaceOf(data->lpSurfTarg);
   if (!pdev->enabled || !current || !target) return DDHAL_DRIVER_NOTHANDLED;
-  if (target->surfaceFlags & kSurfaceOverlay) return FlipFilm(pdev, data, current, target);
+  if (target->surfaceFlags & kSurfaceOverlay) return FlipFilm(pdev, data, current, target, looksLeft);
   if (!FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
   SurfaceOnDdWrite(current);
   SurfaceOnDdWrite(target);
@@ -104,6 +109,8 @@ DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
   data->ddRVal = Execute(pdev, flip) ? DD_OK : DDERR_WASSTILLDRAWING;
   return DDHAL_DRIVER_HANDLED;
 }
+
+DWORD DDICALL DdFlip(DD_FLIPDATA* data) { return DdServeBetweenFlips<Flip>(data); }
 
 DWORD DDICALL DdGetFlipStatus(DD_GETFLIPSTATUSDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);

@@ -80,6 +80,24 @@ TEST_F(LockTimes, OfFilmsOnDesktopsThatAreEnlarged) {
   SwitchMode();
 }
 
+// Players of fields don't try again.
+TEST_F(LockTimes, OfFieldsOfFilms) {
+  Start();
+  host::DirectDraw directDraw(*session->heads[0]);
+  const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  const auto film = directDraw.Create({.width = 64,
+                                       .height = 48,
+                                       .format = host::CodedFormat(FourCC("YUY2")),
+                                       .caps = DDSCAPS_OVERLAY,
+                                       .backBuffers = 1});
+  ASSERT_TRUE(screen && film);
+  ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 74, 58}, {0, 0, 64, 48}, DDOVER_SHOW | DDOVER_BOB), DD_OK);
+  watch.reset();
+  watch = std::make_unique<LockWatch>(*session, 0);
+  for (const DWORD field : {DDFLIP_EVEN, DDFLIP_ODD, DDFLIP_EVEN}) EXPECT_EQ(film->Flip(field, nullptr, false), DD_OK);
+  watch.reset();
+}
+
 TEST_F(LockTimes, OfGamesThatEnd) {
   for (const uint32_t outputs : {1, 3}) {
     for (const host::ShownSurface& shown : {host::ShownSurface(), {kSurfaceDeeper, 0, 1}}) {

@@ -454,12 +454,7 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   if (!overlay) return OverlayFlip::Failed;
   if (HeadOverlayIsTaken(overlay, request.surface)) return OverlayFlip::Done;  // nobody sees it
-  // Players of single fields don't try again.
-  const bool waits = request.field != DdOverlayFlipRequest::kBothFields && SettingValue(pdev, Setting::WaitOnFieldFlip);
-  while (OverlayHolds(pdev, nullptr)) {
-    if (!waits) return OverlayFlip::Pending;
-    KernelPause("flip to a field of a film");
-  }
+  if (OverlayHolds(pdev, nullptr)) return OverlayFlip::Pending;
   if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
   MirrorOverlayFlip(pdev, request.surface);
