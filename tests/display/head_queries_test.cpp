@@ -76,6 +76,13 @@ std::function<void(host::Reply&)> Alter(void (*change)(T&)) {
 
 TEST_F(HeadQueries, ListTheModesOfAnOutput) {
   const CDevLockGuard lock(Pdev());
+  // A monitor that comes after the driver has asked for their number brings more than there is room for.
+  session.miniport.AlterReply(kRequestWriteConfigB, [](host::Reply& reply) { ++reply.bytes[0]; });
+  ConfigModeRequest last = {0, Pdev()->displayHead->currentBlock};
+  ConfigModeReply listed;
+  while (ConfigBlockCache(Pdev(), last, &listed) && listed.valid) ++last.index;
+  EXPECT_EQ(last.index, 6u);
+
   UtilityMode modes[43];
   ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 2u);
   EXPECT_EQ(modes[1].width, 340u);

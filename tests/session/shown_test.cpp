@@ -20,16 +20,17 @@ struct Shown {
   bool isUpsideDown = false;
 };
 
-// A second output shows the same, when the driver is told so.
-std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) {
+// A second output shows the same where the user wants it and the board has one.
+enum class Second { None, Wanted, There, Shown };
+std::unique_ptr<Session> Start(const Shown& test, Second second = Second::None) {
   host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
   profile.miniport.modes = {{kWidth, kHeight, 60}};
   profile.miniport.shown = test.surface;
   auto session = std::make_unique<Session>(profile);
   session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
   if (test.isUpsideDown) session->miniport.SetParameter(kParameterReflection, 2);
-  if (hasSecondOutput) {
-    session->miniport.SetParameter(kParameterSecondOutput, 1);
+  if (second == Second::Wanted || second == Second::Shown) session->miniport.SetParameter(kParameterSecondOutput, 1);
+  if (second == Second::There || second == Second::Shown) {
     session->miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {
       reinterpret_cast<AdapterStatus*>(reply.bytes.data())->dualHead = 1;
     });
@@ -85,7 +86,7 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
                             {"grey", {kSurfaceDeeper, 0, 2}},
                             {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
-    const auto session = Start(test);
+    const auto session = Start(test, test.bits == 32 ? Second::Wanted : Second::There);
     {
       Artist artist(*session->heads[0], test.bits + Given("SEED"));
       for (int i = 0; i < 60; ++i) {
@@ -131,7 +132,7 @@ TEST(ShownDesktops, HaveTheirGammaAfterAnotherProgram) {
 
 // Both outputs change in the second one's blank: until then nothing is copied, and then everything.
 TEST(ShownDesktops, WaitForTheSecondOutput) {
-  const auto session = Start({"the same", {kSurfaceSecondOutput}}, true);
+  const auto session = Start({"the same", {kSurfaceSecondOutput}}, Second::Shown);
   {
     Artist artist(*session->heads[0], 1 + Given("SEED"));
     uint32_t& isBlank = session->miniport.Shared().mirrorCopyRequest;
@@ -361,7 +362,7 @@ TEST(ShownDesktops, ShowShadesAndTranslucentPictures) {
 
 // The picture may be behind, and then it isn't worth keeping.
 TEST(ShownDesktops, KeepNothingUnderMenusForTheSecondOutput) {
-  const auto session = Start({"turned by half", {kSurfaceTurned, 2}}, true);
+  const auto session = Start({"turned by half", {kSurfaceTurned, 2}}, Second::Shown);
   {
     Artist artist(*session->heads[0], 4 + Given("SEED"));
     SURFOBJ* desktop = session->heads[0]->Surface();
