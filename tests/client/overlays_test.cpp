@@ -10,6 +10,7 @@
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
 #include "tests/random.h"
+#include "tests/session/wide_desktop.h"
 
 using client::Program;
 
@@ -610,17 +611,7 @@ TEST(ClientOverlaysOn, SeveralOutputs) {
   Session session(profile);
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
               session.heads[0]->EnableSurface());
-  uint32_t grid[18] = {2, 1};
-  CPdev* pdev = session.Pdev();
-  {
-    const CDevLockGuard lock(pdev);
-    ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
-                DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
-    DisplayHeadSaveOptions(pdev->displayHead, TRUE);
-  }
-  session.DisableHead(0);
-  ASSERT_TRUE(session.EnableHead(0, host::Mode(2 * kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
-              session.heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(Widen(session, 2, host::Mode(2 * kWidth, kHeight, 32)) && session.heads[0]->EnableDirectDraw());
   {
     Program program(session, {150, 10, 180, 40});
     program.Open(2 * kWidth, kHeight);

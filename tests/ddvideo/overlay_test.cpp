@@ -15,6 +15,7 @@
 #include "tests/random.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
+#include "tests/session/wide_desktop.h"
 
 namespace {
 
@@ -50,17 +51,8 @@ class Overlays : public testing::Test {
   void Widen(DWORD bits, uint32_t outputs) {
     screen.reset();
     directDraw.reset();
-    uint32_t grid[18] = {outputs, 1};
-    CPdev* pdev = session->Pdev();
-    {
-      const CDevLockGuard lock(pdev);
-      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
-                  DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
-      DisplayHeadSaveOptions(pdev->displayHead, TRUE);
-    }
-    session->DisableHead(0);
-    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth * outputs, kHeight, bits)));
-    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+    ASSERT_TRUE(::Widen(*session, outputs, host::Mode(kWidth * outputs, kHeight, bits)));
+    ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
     directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
     screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
     ASSERT_TRUE(screen);

@@ -1,8 +1,8 @@
 // Whatever somebody waits for on the outputs, others can draw in each frame.
-#include "driver/display/configs/config_manager.h"
 #include "host/engine/direct_draw.h"
 #include "tests/client/program.h"
 #include "tests/session/lock_watch.h"
+#include "tests/session/wide_desktop.h"
 
 namespace {
 
@@ -17,19 +17,9 @@ class LockTimes : public testing::Test {
     profile.miniport.modes = {{kWidth, kHeight, 60}, {160, 120, 60}};  // views need one of 4:3
     profile.board.atOnce = true;
     session = std::make_unique<Session>(profile);
-    ASSERT_TRUE(session->Load() && Show(kWidth));
-    if (outputs > heads) {  // one desktop over all of them
-      uint32_t grid[18] = {outputs, 1};
-      CPdev* pdev = session->Pdev();
-      {
-        const CDevLockGuard lock(pdev);
-        ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
-                    DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
-        DisplayHeadSaveOptions(pdev->displayHead, TRUE);
-      }
-      session->DisableHead(0);
-      ASSERT_TRUE(Show(kWidth * outputs));
-    }
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+                session->heads[0]->EnableSurface());
+    ASSERT_TRUE(outputs <= heads || Widen(*session, outputs, host::Mode(kWidth * outputs, kHeight, 32)));
     ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
     watch = std::make_unique<LockWatch>(*session, kHeight);
   }
@@ -41,9 +31,6 @@ class LockTimes : public testing::Test {
     session.reset();
   }
 
-  bool Show(uint32_t width) {
-    return session->EnableHead(0, host::Mode(width, kHeight, 32)) && session->heads[0]->EnableSurface();
-  }
   // Another program has the screen for a while.
   void SwitchMode() {
     for (const bool isOn : {false, true}) EXPECT_TRUE(session->heads[0]->AssertMode(isOn));
