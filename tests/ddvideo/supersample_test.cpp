@@ -95,13 +95,14 @@ class Supersampled : public testing::Test {
     data.bltFX.dwFillColor = colour;
     return Blt(data);
   }
-  HRESULT Copy(Surface& to, const RECTL& place, Surface& from, const RECTL& part, DWORD flags = 0) {
+  HRESULT Copy(Surface& to, const RECTL& place, Surface& from, const RECTL& part, DWORD flags = 0, DWORD key = 0) {
     DD_BLTDATA data = {};
     data.lpDDDestSurface = &to.local;
     data.rDest = place;
     data.lpDDSrcSurface = &from.local;
     data.rSrc = part;
     data.dwFlags = DDBLT_ROP | flags;
+    data.bltFX.ddckSrcColorkey = {key, key};
     return Blt(data);
   }
   HRESULT Flip(Surface& from, Surface& to, DWORD flags) {
@@ -335,6 +336,13 @@ TEST_F(Supersampled, EdgesAreSmoothForEverybody) {
   expectGrey(Locked(window));
   EXPECT_TRUE(DdSurfaceOf(&target.local)->shadowPair.current);
   expectGrey(Locked(target));
+  // What isn't seen has no part in what is.
+  DrawStripes(target, 0, 0xFFFFFFFF);
+  for (const uint32_t key : {0u, 0xFFFFFFFFu}) {
+    ASSERT_EQ(Fill(window, kAll, 0x123456), DD_OK);
+    ASSERT_EQ(Copy(window, kAll, target, kAll, DDBLT_KEYSRCOVERRIDE, key), DD_OK);
+    for (const uint32_t pixel : Locked(window)) ASSERT_TRUE(pixel == 0x123456 || pixel == ~key) << std::hex << pixel;
+  }
 }
 
 // Also where pixels of the companion belong to two of the surface.

@@ -9,7 +9,7 @@
 #include "driver/surface/surface.h"
 #include "driver/surface/transfer.h"
 #include "tests/random.h"
-#include "tests/session/session.h"
+#include "tests/session/wide_desktop.h"
 
 namespace {
 
@@ -24,11 +24,11 @@ class Flips : public testing::Test {
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("System.BmDebugFlags", debugFlags);
     session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
-    ASSERT_TRUE(session->Load());
-    Enable(kWidth);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) &&
+                session->heads[0]->EnableSurface());
+    MakeSurfaces(kWidth);
   }
-  void Enable(uint32_t width) {
-    ASSERT_TRUE(session->EnableHead(0, host::Mode(width, kHeight, 32)) && session->heads[0]->EnableSurface());
+  void MakeSurfaces(uint32_t width) {
     pdev = session->Pdev();
     const CDevLockGuard lock(pdev);
     CSurfaceRequest request;
@@ -59,17 +59,9 @@ class Flips : public testing::Test {
 
   // One desktop over two outputs.
   void JoinOutputs() {
-    uint32_t grid[18] = {2, 1};
-    CDisplayHead* head = pdev->displayHead;
-    {
-      const CDevLockGuard lock(pdev);
-      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, head, kConfigGrid, grid) &&
-                  DisplaySetConfigType(pdev->displayConfigs, head, TRUE, kConfigGrid));
-      DisplayHeadSaveOptions(head, TRUE);
-    }
     FreeSurfaces();
-    session->DisableHead(0);
-    Enable(2 * kWidth);
+    ASSERT_TRUE(Widen(*session, 2, host::Mode(2 * kWidth, kHeight, 32)));
+    MakeSurfaces(2 * kWidth);
   }
 
   void Look(uint32_t pipe) {
@@ -131,7 +123,8 @@ TEST_F(Flips, ShowEveryPictureWholeAndInOrder) {
       for (uint32_t paired : {FALSE, TRUE}) {
         SCOPED_TRACE(testing::Message() << outputs << " outputs, debugging option " << debugFlags << ", " << paired);
         const CDevLockGuard lock(pdev);
-        OutputRecord& pipe = session->miniport.Shared().headRecords[0].pipes[0];
+        // The other head's record counts where this one has none.
+        OutputRecord& pipe = session->miniport.Shared().headRecords[outputs - 1].pipes[0];
         pipe.present = 1;
         pipe.flags = paired * kOutputPaired;
         FlipControllerReset(Controller(), nullptr, kFlipDesktop);
@@ -157,7 +150,8 @@ TEST_F(Flips, ShowEveryPictureWholeAndInOrder) {
           for (uint32_t i = 0; i < kFlips; ++i) {
             ASSERT_EQ(frames[i].colour, i + 1);
             if (!i || output) continue;
-            ASSERT_GE(frames[i].blank - frames[i - 1].blank, intervals[i + 1]) << i;
+            const uint32_t fields = paired ? 2 : 1;  // of each picture
+            ASSERT_GE(frames[i].blank - frames[i - 1].blank, std::max(intervals[i + 1], fields)) << i;
           }
         }
       }
@@ -184,22 +178,24 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
          for (BOOL on : {FALSE, TRUE})
            EXPECT_TRUE(DisplaySetConfigType(test.pdev->displayConfigs, test.pdev->displayHead, on, kConfigModeSet));
        }},
-      {"the output gets another pipe",
+      {"the output gets another pipe, also while it sleeps",
        [](Flips& test) {
          host::Board& board = test.session->board;
          OutputPlace& place = test.session->miniport.Shared().headRecords[0].outputs.outputs[0];
-         for (uint32_t pipe : {1, 2, 3, 0}) {
-           const uint32_t old = place.pipe;
-           board.Store(PipeStartAddress(pipe, 0), board.Load(PipeStartAddress(old, 0)));
-           board.Store(PipeSurface(pipe), board.Load(PipeSurface(old)));
-           board.Store(PipeControl(pipe), kPipeEnable);
-           board.Store(PipeControl(old), 0);
-           board.Display().SetMode(pipe, {kWidth, kHeight});
-           board.Display().Connect(0, pipe);
-           place.pipe = pipe;
-           test.ChangeLayout();
-           EXPECT_TRUE(test.Flip(400 + pipe, 2));
-         }
+         for (const bool sleeps : {false, true})
+           for (uint32_t pipe : {1, 2, 3, 0}) {
+             const uint32_t old = place.pipe;
+             board.Store(PipeStartAddress(pipe, 0), board.Load(PipeStartAddress(old, 0)));
+             board.Store(PipeSurface(pipe), board.Load(PipeSurface(old)));
+             board.Store(PipeControl(pipe), sleeps ? 0 : uint32_t{kPipeEnable});
+             board.Store(PipeControl(old), 0);
+             board.Display().SetMode(pipe, {kWidth, kHeight});
+             board.Display().Connect(0, pipe);
+             place.pipe = pipe;
+             test.ChangeLayout();
+             board.Store(PipeControl(pipe), board.Load(PipeControl(pipe)) | kPipeEnable);
+             EXPECT_TRUE(test.Flip(400 + pipe, 2));
+           }
        }},
       {"a second pipe joins, and leaves",
        [](Flips& test) {
