@@ -343,7 +343,7 @@ enum ClientOpcode : uint32_t {
   kPacketRenderStates = 0x0C,
   kPacketDrawables = 0x0D,  // {n, then n pairs of target and depth}
   kPacketStageStates = 0x0E,
-  kPacketScissor = 0x12,  // {x, y, width, height} in the window. Whether it counts is one of Direct3D's states
+  kPacketScissor = 0x12,  // {x, y, width, height} in the window. It always cuts; a large one cuts nothing
   kPacketClears = 0x15,
   kPacketRangeDraws = 0x18,
   kPacketIndexedDraws = 0x19,

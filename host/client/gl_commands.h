@@ -78,12 +78,12 @@ class GlCommands {
   // angle is dvPhi, in degrees from its middle.
   GlCommands& Light(uint32_t index, const D3DLIGHT7& light) { return Packet(kPacketLights, 1, index, 2u, light); }
   GlCommands& LightOn(uint32_t index, bool isOn) { return Packet(kPacketLights, 1, index, isOn ? 0u : 1u); }
-  // In the window.
+  // In the window. The scissor cuts until another one is named, whatever Direct3D's states say.
   GlCommands& Viewport(LONG x, LONG y, LONG width, LONG height) {
     return Packet(kPacketViewport, 1, x, y, width, height);
   }
   GlCommands& Scissor(LONG x, LONG y, LONG width, LONG height) {
-    return Packet(kPacketScissor, 1, x, y, width, height).Render(D3DRS_SCISSORTESTENABLE, 1);
+    return Packet(kPacketScissor, 1, x, y, width, height);
   }
 
   // ---- What draws

@@ -191,8 +191,7 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
                     .Vertices(host::kGlQuads, host::GlInputOf(host::kGlPlace3 | host::kGlNormal), kLit, 4)
                     .LightOn(0, false)
                     .Render(D3DRS_LIGHTING, 0)
-                    .Render(D3DRS_CLIPPLANEENABLE, 0)
-                    .Render(D3DRS_SCISSORTESTENABLE, 0));
+                    .Render(D3DRS_CLIPPLANEENABLE, 0));
   });
   // Place and colour go on as they are.
   constexpr uint32_t kShader = 0x31;
