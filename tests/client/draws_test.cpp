@@ -395,6 +395,40 @@ TEST_F(ClientDraws, FillBuffersWithLists) {
   }
 }
 
+// Draws go on into the others, once into each.
+TEST_F(ClientDraws, LeaveBuffersThatGo) {
+  constexpr RECTL kArea = {40, 30, 140, 130};
+  constexpr uint32_t kOther = 20;
+  struct Place { float x, y, z, w; uint32_t colour; };
+  constexpr Place kSquare[] = {{10, 20, 0.5f, 1, 0xFF000040},
+                               {50, 20, 0.5f, 1, 0xFF000040},
+                               {50, 50, 0.5f, 1, 0xFF000040},
+                               {10, 50, 0.5f, 1, 0xFF000040}};
+  Program program(session, kArea);
+  program.Open(width, height);
+  ASSERT_EQ(program.Make(kOther,
+                         {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 100, .height = 100}), 0u);
+  const host::GlCommands draw = host::GlCommands().Vertices(host::kGlQuads, kFlat, kSquare, 4);
+  ASSERT_EQ(program.Send(host::GlCommands()
+                             .Packet(kPacketDrawables, 1, 3u, client::kBack, 0u, kOther, 0u, client::kFront, 0u)
+                             .Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})
+                             .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                             .Render(D3DRS_ZENABLE, 0)
+                             .Render(D3DRS_ALPHABLENDENABLE, 1)
+                             .Render(D3DRS_SRCBLEND, D3DBLEND_ONE)
+                             .Render(D3DRS_DESTBLEND, D3DBLEND_ONE)),
+            0u);
+  ASSERT_EQ(program.Send(draw), 0u);
+  ClientDestroyResource destroy;
+  destroy.resource = kOther;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  ASSERT_EQ(program.Send(draw), 0u);
+  const Parts twice = {{{50, 50, 90, 80}, 0x800000}};
+  EXPECT_EQ(Difference(twice), "");
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  EXPECT_EQ(Difference(twice), "");
+}
+
 // Lists are drawn on the first of several buffers, also behind a clear of them all.
 TEST_F(ClientDraws, OfListsLandInTheFirstBuffer) {
   constexpr RECTL kArea = {40, 30, 140, 130};

@@ -315,6 +315,29 @@ TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
   EXPECT_EQ(session.Ask(kAskOutput, {1})[2] & kUsable, 1u);
 }
 
+// Each head's own, and none while a desktop spans several outputs.
+TEST_F(OutputRequests, MarkTheOutputThatTheUserHasChosen) {
+  constexpr uint32_t kSelected = OutputDescription::kSelected, kNone = 4;
+  const auto marked = [&](uint32_t head) {
+    uint32_t outputs = 0;
+    for (uint32_t output = 0; output < 4; ++output)
+      if (session.Ask(kAskOutput, {output}, head)[2] & kSelected) outputs |= 1u << output;
+    return outputs;
+  };
+  for (const uint32_t chosen : {0u, 1u, kNone}) {
+    for (const uint32_t head : {0, 1}) {
+      ConfigBlock& config = session.miniport.Shared().headRecords[head].config;
+      config.hasSelectedOutput = chosen != kNone;
+      config.selectedOutput = chosen == kNone ? 0 : chosen ^ head;
+    }
+    for (const uint32_t head : {0, 1}) EXPECT_EQ(marked(head), chosen == kNone ? 0 : 1u << (chosen ^ head)) << chosen;
+  }
+  session.miniport.Shared().headRecords[0].config.hasSelectedOutput = 1;
+  ASSERT_EQ(marked(0), 1u);
+  ASSERT_EQ(session.Ask(kSetFeature, {kFeatureSpanning, 1, 0})[0], 1u);
+  EXPECT_EQ(marked(0), 0u);
+}
+
 // The miniport keeps a block of values for each end of a slider.
 TEST_F(OutputRequests, ReadTheRangesOfProperties) {
   using Words = std::vector<uint32_t>;

@@ -76,8 +76,22 @@ TEST_F(PanelRequests, GiveApplicationsSettingsOfTheirOwn) {
   offered[0] = 76;
   for (uint32_t flag : {1, 2, 17, 18}) offered[1 + flag] = 0;
   EXPECT_EQ(session.Ask(kAskProfileCapabilities).Part(0, 20), offered);
-  shared.secondMemorySize = memory;
   shared.boardFeatures = features;
+  // Overlays of OpenGL programs need a large memory, whatever is set.
+  constexpr uint32_t kPage = 4096, kLeast = 64 << 20;
+  const uint32_t local = shared.localMemorySize;
+  for (const uint32_t isOn : {0, 1}) {
+    EXPECT_EQ(session.Ask(kSetProfile, Named({}, "", {0, 0, 0, 0, 0, 1 + isOn}))[0], 1u);
+    for (const auto& [first, second, isLarge] :
+         {std::array{kLeast, 0u, 0u}, {kLeast, kPage, 1u}, {kLeast / 2, kLeast / 2, 0u}, {2 * kLeast, 0u, 1u}}) {
+      shared.localMemorySize = first;
+      shared.secondMemorySize = second;
+      EXPECT_EQ(session.Ask(kAskProcessSettings, {40})[2], isOn & isLarge) << first << ", " << second;
+    }
+  }
+  session.Ask(kRemoveProfile, Named({}, ""));
+  shared.localMemorySize = local;
+  shared.secondMemorySize = memory;
 
   session.miniport.SetOption("OGL.Debug", 77);
   ASSERT_TRUE(session.driver->DrvAssertMode(session.heads[0]->Pdev(), FALSE));
