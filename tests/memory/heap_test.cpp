@@ -392,18 +392,28 @@ TEST(PageHeaps, MemoryOfProcesses) {
     client.Free(record.memory);
   }
 
-  // Another process can't give back what isn't its own.
-  CVidMemBlock* block;
-  {
-    host::InProcess in(client);
-    block = UserMemHeapAllocate(&heap, 100, 32, 0, 0);
-  }
-  {
-    host::InProcess in(other);
-    block->Release();
-  }
-  client.End();
-  EXPECT_TRUE(board.books.Left() == held);
+  // Of a surface's memory it is known whose it is. Other memory goes in its own process only, where nobody has written
+  // behind it.
+  DD_SURFACE_LOCAL owned = {};
+  host::SetSurfaceProcess(&owned, &client);
+  for (const bool isSurfaces : {false, true})
+    for (const bool isOverrun : {false, true})
+      for (host::Process* deleter : {&client, &other}) {
+        SCOPED_TRACE(testing::Message() << isSurfaces << isOverrun << (deleter == &other));
+        CVidMemBlock* block;
+        {
+          host::InProcess in(client);
+          block = UserMemHeapAllocate(&heap, 100, 32, isSurfaces ? reinterpret_cast<uint32_t>(&owned) : 0, 0);
+          ASSERT_NE(block, nullptr);
+          block->cpuAddress[100] ^= isOverrun;
+        }
+        host::InProcess in(*deleter);
+        block->Release();
+        EXPECT_EQ(board.books.Left() == held, isSurfaces || (!isOverrun && deleter == &client));
+        client.End();
+        EXPECT_TRUE(board.books.Left() == held);
+      }
+  host::SetSurfaceProcess(&owned, nullptr);
 }
 
 TEST(EngineVirtualMemory, TakesItsShareOfTheMachine) {

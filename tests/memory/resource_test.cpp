@@ -105,7 +105,7 @@ TEST_F(Resources, ViewsFollowTheMemoryOfTheirSource) {
 // Who goes, or loses the memory, no longer holds the window of those that stay.
 TEST_F(Resources, LocksGoWithTheirHolder) {
   CGpuSurfaceResource source;
-  CGpuResource view, other;
+  CGpuResource view, other, part, last;
   Ask(source, MemoryKind::Local, kPlainColumn, 300, 200);
   ASSERT_TRUE(source.AllocateMemory(layout));
   ASSERT_TRUE(GpuResourceAttachParent(&view, &source));
@@ -114,14 +114,20 @@ TEST_F(Resources, LocksGoWithTheirHolder) {
   GpuResourceReleaseMemory(&view);
   EXPECT_EQ(source.view->lockCount, 1u);
 
+  part.ownPlacement = 1;
+  ASSERT_TRUE(GpuResourceAttachParent(&part, &source));
+  for (CGpuResource* one : {&part, static_cast<CGpuResource*>(&source)})
+    ASSERT_TRUE(SurfaceGetAddress(one, nullptr, 1, kViewAccessBoth));
   source.FreeMemory();
   ASSERT_TRUE(source.AllocateMemory(layout));
-  ASSERT_TRUE(SurfaceGetAddress(&source, nullptr, 1, kViewAccessBoth));
-  DevSurfaceUnmap(&other);  // its lock was on the window that is gone
+  ASSERT_TRUE(GpuResourceAttachParent(&last, &source));
+  ASSERT_TRUE(SurfaceGetAddress(&last, nullptr, 1, kViewAccessBoth));
+  // Their locks were on windows that are gone.
+  for (CGpuResource* one : {&other, &part, static_cast<CGpuResource*>(&source)}) DevSurfaceUnmap(one);
   EXPECT_EQ(source.view->lockCount, 1u);
-  DevSurfaceUnmap(&source);
+  DevSurfaceUnmap(&last);
   EXPECT_EQ(source.view->lockCount, 0u);
-  GpuResourceReleaseMemory(&other);
+  for (CGpuResource* one : {&last, &other, &part}) GpuResourceReleaseMemory(one);
   GpuResourceReleaseMemory(&source);
 }
 

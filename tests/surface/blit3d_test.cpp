@@ -14,8 +14,11 @@
 namespace {
 
 struct Picture {
-  Picture(SurfaceSession& board, uint32_t format, int32_t width, int32_t height, uint32_t flags = kSurfaceLocal)
-      : board(board), surface(board.Create(format, width, height, flags)), width(width), height(height) {
+  Picture(SurfaceSession& board, uint32_t format, int32_t width, int32_t height, uint32_t column = kColumnTarget)
+      : board(board), width(width), height(height) {
+    CSurfaceRequest request = board.Request(format, width, height);
+    request.column = column;
+    surface.reset(SurfaceCreate(board.pdev, &request));
     if (!surface) std::abort();
   }
   uint32_t& At(int32_t x, int32_t y) { return pixels[y * width + x]; }
@@ -131,18 +134,30 @@ TEST_P(Blits3d, CutWhatIsTooLarge) {
   struct Case {
     SIZEL source, target;
     uint32_t rotation;
+    uint32_t column = kColumnTarget;
   };
   for (const Case& test : {Case{{3000, 70}, {1000, 50}, 0}, {{70, 3000}, {500, 60}, 1}, {{3000, 40}, {7, 5}, 0},
                            {{5000, 60}, {700, 60}, 0}, {{60, 5000}, {40, 900}, 2}, {{100, 60}, {4100, 33}, 0},
-                           {{5001, 31}, {1667, 62}, 0}}) {
+                           {{5001, 31}, {1667, 62}, 0}, {{3000, 20}, {1000, 10}, 0, kColumnTiledTexture}}) {
     SCOPED_TRACE(testing::Message() << test.source.cx << " x " << test.source.cy << " to " << test.target.cx);
     Picture target(board, Format::A8R8G8B8, test.target.cx, test.target.cy);
-    Picture source(board, Format::A8R8G8B8, test.source.cx, test.source.cy);
+    Picture source(board, Format::A8R8G8B8, test.source.cx, test.source.cy, test.column);
     source.Fill(3);
     target.Fill(4);
     Blt3dDesc blit = BlitOf({0, 0, test.source.cx, test.source.cy}, {0, 0, test.target.cx, test.target.cy});
     blit.rotation = test.rotation;
     ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+    // The pieces were copied, and others may have the copies' memory before the engine has read it.
+    constexpr LONG kSide = 1088;
+    CSurfaceRequest request =
+        board.Request(Format::A8R8G8B8, std::min(kSide, test.source.cx), std::min(kSide, test.source.cy));
+    request.column = kColumnPlain;
+    const std::unique_ptr<CSurface> next(SurfaceCreate(board.pdev, &request));
+    ASSERT_TRUE(next);
+    uint8_t* pixels = SurfaceLock(next.get(), kLockWrite, nullptr);
+    ASSERT_TRUE(pixels);
+    std::memset(pixels, 0x55, next->height * SurfaceGetPitch(next.get()));
+    SurfaceUnlock(next.get());
     target.Blit(source, blit);
     EXPECT_TRUE(target.Shows());
   }

@@ -76,11 +76,17 @@ TEST(ConvertedFormats, Widen) {
                            {Format::A2B10G10R10, 0xE00003FF, 0xFFFF007F}, {Format::X4R4G4B4, 0x0F03, 0xFFFF0033},
                            {Format::X8R8G8B8, 0x345678, 0xFF345678},
                            {Format::YUY2, 0x8010, 0xFF000000}, {Format::UYVY, 0xEB80, 0xFFFEFEFE}}) {
-    auto surface = board.Create(test.format, 40, 30), companion = board.Create(Format::A8R8G8B8, 40, 30);
-    ASSERT_TRUE(surface && companion) << test.format;
-    board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, 40, std::vector<uint32_t>(1200, test.pixel));
-    SurfaceConvertToCompanion({companion.get(), surface.get(), 1});
-    EXPECT_EQ(board.Pixels(*companion), std::vector<uint32_t>(1200, test.expected)) << test.format;
+    const bool isFilm = test.format == Format::YUY2 || test.format == Format::UYVY;
+    for (const uint32_t border : isFilm ? std::vector<uint32_t>{0} : std::vector<uint32_t>{0, kSurfaceBordered}) {
+      auto surface = board.Create(test.format, 40, 30, kSurfaceLocal | border);
+      auto companion = board.Create(Format::A8R8G8B8, 40, 30, kSurfaceLocal | border);
+      ASSERT_TRUE(surface && companion) << test.format;
+      board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, 40,
+                                      std::vector<uint32_t>(1200, test.pixel));
+      SurfaceConvertToCompanion({companion.get(), surface.get(), 1});
+      EXPECT_EQ(board.Pixels(*companion, 40, 30), std::vector<uint32_t>(1200, test.expected))
+          << test.format << ", border " << border;
+    }
   }
 }
 

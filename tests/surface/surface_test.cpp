@@ -30,10 +30,10 @@ class Surfaces : public testing::Test {
   }
 
   // A non-local heap of which everybody sees the same bytes.
-  void AnnounceHeap() {
-    heapMemory = std::make_unique<uint8_t[]>(2 * kMB);
+  void AnnounceHeap(uint32_t bytes = kMB) {
+    heapMemory = std::make_unique<uint8_t[]>(bytes + kMB);
     const uint32_t start = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), kMB);
-    entry = {0, start, start + kMB - 1, 0, 0, nullptr};
+    entry = {0, start, start + bytes - 1, 0, 0, nullptr};
     heap = std::make_unique<host::VideoHeap>(entry);
     pdev->aggregate->nonLocalHeap = &entry;
     DD_DIRECTDRAW_GLOBAL directDraw = {};
@@ -367,6 +367,26 @@ TEST_F(Surfaces, LeaveDamagedMemoryAlone) {
     Delete(surface);
     Delete(CreateWithImage());
     EXPECT_EQ(UserMemory(), userMemory + 1);
+  }
+}
+
+// DirectDraw may announce another heap, and a larger one needs a larger image.
+TEST_F(Surfaces, ShareOneImageOfTheHeapInTheirProcess) {
+  host::Process process;
+  host::InProcess context(process);
+  for (const uint32_t megabytes : {1, 2, 1}) {
+    SCOPED_TRACE(megabytes);
+    AnnounceHeap(megabytes * kMB);
+    const CSurfaceRequest large = Request(Format::A8R8G8B8, 480, 256, kSurfaceNonLocal);
+    std::vector<CSurface*> surfaces;
+    while (CSurface* surface = Create(large)) surfaces.push_back(surface);
+    surfaces.push_back(Create(Request(Format::DXT1, 36, 36, kSurfaceNonLocal)));
+    ASSERT_TRUE(surfaces.back() && surfaces.size() == 2 * megabytes + 1);
+    for (CSurface* surface : {surfaces.front(), surfaces.back()}) Fill(surface, 1);
+    for (CSurface* surface : {surfaces.front(), surfaces.back()}) ExpectFilled(surface, 1);
+    EXPECT_EQ(UserMemory(), userMemory + 1);
+    for (CSurface* surface : surfaces) Delete(surface);
+    RemoveHeap();
   }
 }
 
