@@ -18,7 +18,7 @@ constexpr SIZEL kSizes[] = {{64, 48}, {48, 36}};
 enum class Kind { View, EndView, ChooseWide, SetMode, Zoom, Unplug, Visit, Game, Point, Bars, Smaller, Ramps, Film };
 struct Change {
   Kind kind;
-  uint32_t head, which, part, any;
+  uint32_t head = 0, which = 0, part = 0, any = 0;
 };
 
 std::vector<Change> AnyChanges(uint32_t seed, uint32_t count) {
@@ -261,7 +261,6 @@ class Board {
                          atY = (2 * (y - area.top) + 1) * picture.height / (area.bottom - area.top) / 2;
           const uint32_t found = picture.width ? host::NarrowColour(picture.At(atX, atY)) : 0;
           const bool isFilm = films_[part->desktop] && Holds(kFilm, {x, y});
-          if (isFilm && part->desktop == 1 && desktops_[0].isWide) continue;  // it had no output when it began
           uint32_t wanted = isFilm ? FilmColour() : Exchanged(ColourAt(part->desktop, x, y));
           if (!isFilm && desktops_[part->desktop].isInverted) wanted ^= 0xFFFFFF;
           // A view may have the ramps of either desktop.
@@ -530,4 +529,12 @@ TEST(DisplayChanges, ShowWhatWasAskedForLast) {
     const std::string story = Play(changes, seed);
     if (!story.empty()) ADD_FAILURE() << "seed " << seed << ":" << Shorten(changes, seed, story);
   }
+}
+
+TEST(DisplayChanges, KeepFilmsOfDesktopsThatAreCovered) {
+  constexpr Change kWide = {Kind::ChooseWide, 0, TRUE}, kPlain = {Kind::ChooseWide}, kFilm = {Kind::Film, 1},
+                   kView = {Kind::View, 1, 1, 4}, kEndView = {Kind::EndView, 1}, kMode = {Kind::SetMode, 0, 0, 0, 1};
+  Board board(0);
+  for (const Change& change : {kFilm, kWide, kMode, kView, kEndView, kView, kFilm, kFilm, kEndView, kPlain, kMode})
+    ASSERT_TRUE(board.Make(change) && board.story.find("refused") == std::string::npos) << board.story;
 }

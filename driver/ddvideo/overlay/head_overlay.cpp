@@ -79,7 +79,7 @@ uint32_t UnitsFor(const CPdev* pdev) {
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
     if (units >> unit & 1 && !isFree(unit)) return 0;
   const CBackEndScaler* view = ViewOf(pdev);
-  return units && view && isFree(view->record->pipe) ? units | 1u << view->record->pipe : units;
+  return view && isFree(view->record->pipe) ? units | 1u << view->record->pipe : units;
 }
 
 void SetViewports(HeadOverlayRecord* overlay) {
@@ -144,7 +144,7 @@ BOOL HeadOverlayBuildAndCreate(HeadOverlayRecord* overlay, CSurface* film) {
     member = new CFlipOverlay(pdev, unit);
     const BOOL isView = view && view->record->pipe == unit;
     if (!member || !member->Create(film, isView)) {
-      if (isView) {  // it does without the film
+      if (isView && units & (units - 1)) {  // it does without the film
         HeadOverlayMemberRelease(overlay, unit);
         continue;
       }
