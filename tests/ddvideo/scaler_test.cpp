@@ -319,12 +319,18 @@ TEST_F(ScaledOutput, ShowsAPointerThatTheEngineDraws) {
   EXPECT_EQ(DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 50, 40, nullptr, 0),
             SPS_ACCEPT_NOEXCLUDE);
   ExpectShown(All(), 0);
-  session->miniport.Shared().activeScaler->divider = 1;  // however long the first frame took here
+  ScalerObject& scaler = *session->miniport.Shared().activeScaler;
+  scaler.divider = 100;  // slow boards draw a frame in so many blanks
   for (const POINTL at : {POINTL{60, 50}, {300, 100}, {-1, -1}}) {
     Shown(0);
+    scaler.blanks = scaler.divider;
     DrvMovePointer(desktop, at.x, at.y, nullptr);
-    session->miniport.Shared().activeScaler->isPending = TRUE;  // somebody else draws
+    session->board.Run();
+    session->board.Blank(0);
+    const std::vector<uint32_t> atOnce = session->board.Look(0).pixels;
+    scaler.isPending = TRUE;  // somebody else draws
     ExpectShown(All(), 0);
+    EXPECT_TRUE(session->board.Look(0).pixels == atOnce) << "only the timer brings it to " << at.x;
   }
   End();
 }

@@ -194,10 +194,11 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
   RectUnion(&both, next);
   const SIZEL extent = Extent(both);
   if (RectIsEmpty(old) || RectIsEmpty(next) || extent.cx > kSide || extent.cy > kSide) {
+    CPointerOperation operation(pdev_, FALSE);  // views see it go and come at once
     visible = old;
-    Hide(FALSE);
+    Hide(TRUE);
     visible = next;
-    return Show(FALSE);
+    return Show(TRUE);
   }
 
   // The screen changes once, so that nothing flickers.
