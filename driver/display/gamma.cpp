@@ -40,13 +40,23 @@ void Keep(GammaRecord* record, const GammaRamp256& ramp) {
   GammaRamp256To1024(ramp.blue, record->ramps.blue);
 }
 
-// Something else is on the head's outputs. The desktop has the ramp when it comes back; a view that the head shows,
-// now.
-BOOL SetForLater(CPdev* pdev, SetGammaRequest* request) {
+// A bit for each pipe on which the head's desktop lies, or would if nothing covered it.
+uint32_t DesktopPipes(const CPdev* pdev) {
+  uint32_t pipes = 0;
+  for (uint32_t output = 0; output < kOutputs; ++output) {
+    const int32_t pipe = OutputPipe(pdev->adapter->headTable, output);
+    if (pipe >= 0 && pdev->displayHead->currentMode.outputMask & kMaskShownOn[output]) pipes |= 1u << pipe;
+  }
+  return pipes;
+}
+
+// Something else is on these pipes. The desktop has the ramp when it comes back; a view that the head shows, now.
+BOOL SetForLater(CPdev* pdev, SetGammaRequest* request, uint32_t pipes) {
   const BOOL hasView = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView);
   const int32_t viewed = hasView ? MirrorRecordPipe(pdev->adapter->headTable) : -1;
   GammaRecord* const first = pdev->palette->ramps;
   for (GammaRecord* record = first; record; record = record->next) {
+    if (!(pipes >> PipeOf(record->target) & 1)) continue;
     request->target = record->target;
     if (static_cast<int32_t>(PipeOf(record->target)) == viewed) GammaRampApply(pdev->palette, pdev, *request);
     else Keep(record, request->ramp);
@@ -162,7 +172,7 @@ BOOL HeadPipesOfPdev(CPdev* pdev, int32_t (&pipes)[4]) {
   CHeadTable* table = pdev->adapter->headTable;
   for (uint32_t cell = 0; table && cell < 4; ++cell) {
     const int32_t output = HeadOutputAtCell(table, cell, pdev->headIndex);
-    if (output < 0) break;
+    if (output < 0) continue;  // or something else lies over it
     const int32_t pipe = OutputPipe(table, output);
     bool isListed = pipe < 0;
     for (uint32_t i = 0; i < count; ++i) isListed |= pipes[i] == pipe;
@@ -178,12 +188,16 @@ BOOL DDICALL DrvIcmSetDeviceGammaRamp(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp
   int32_t pipes[4];
   if (iFormat != IGRF_RGB_256WORDS) return FALSE;
   SetGammaRequest request = {0, 0, 256, kFromGraphicsEngine, *static_cast<const GammaRamp256*>(lpRamp)};
-  if (!HeadPipesOfPdev(pdev, pipes)) return SetForLater(pdev, &request);
+  constexpr uint32_t kAllPipes = 0xFFFF;
+  if (!HeadPipesOfPdev(pdev, pipes)) return SetForLater(pdev, &request, kAllPipes);
   BOOL applied = FALSE;
+  uint32_t covered = DesktopPipes(pdev);
   for (int32_t pipe : pipes) {
     if (pipe < 0) break;
     request.target = GammaTarget(pipe);
     applied = GammaRampApply(pdev->palette, pdev, request);
+    covered &= ~(1u << pipe);
   }
+  if (applied && covered) SetForLater(pdev, &request, covered);
   return applied;
 }

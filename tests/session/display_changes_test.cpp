@@ -429,7 +429,6 @@ class Board {
     if (view_.head == head || (head == 1 && view_.followed == 1)) view_ = {};
   }
   void LoadRamps(uint32_t head, bool isInverted) {
-    if (view_.head < 2 && desktops_[0].isWide) return;  // the other half has them later
     GammaRamp256 ramp;
     for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = 257 * (isInverted ? 255 - i : i);
     const bool done = DrvIcmSetDeviceGammaRamp(Of(head).Pdev(), 1, &ramp);
@@ -531,10 +530,14 @@ TEST(DisplayChanges, ShowWhatWasAskedForLast) {
   }
 }
 
-TEST(DisplayChanges, KeepFilmsOfDesktopsThatAreCovered) {
+TEST(DisplayChanges, KeepFilmsAndRampsWhereDesktopsCoverOthers) {
   constexpr Change kWide = {Kind::ChooseWide, 0, TRUE}, kPlain = {Kind::ChooseWide}, kFilm = {Kind::Film, 1},
-                   kView = {Kind::View, 1, 1, 4}, kEndView = {Kind::EndView, 1}, kMode = {Kind::SetMode, 0, 0, 0, 1};
+                   kView = {Kind::View, 1, 1, 4}, kEndView = {Kind::EndView, 1}, kMode = {Kind::SetMode, 0, 0, 0, 1},
+                   kOther = {Kind::View, 0, 0, 4}, kEndOther = {Kind::EndView, 0}, kInvert = {Kind::Ramps, 0, 0, 0, 1},
+                   kRestore = {Kind::Ramps};
   Board board(0);
-  for (const Change& change : {kFilm, kWide, kMode, kView, kEndView, kView, kFilm, kFilm, kEndView, kPlain, kMode})
+  for (const Change& change :
+       {kFilm, kWide, kMode, kView, kInvert, kEndView, kView, kFilm, kFilm, kRestore, kEndView, kOther, kInvert,
+        kEndOther, kRestore, kPlain, kMode})
     ASSERT_TRUE(board.Make(change) && board.story.find("refused") == std::string::npos) << board.story;
 }
