@@ -18,7 +18,8 @@ class Direct3dContextsInTurn : public Direct3d {
   static constexpr Layout kLayouts[] = {{D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 5, 4},
                                         {D3DFVF_XYZRHW | D3DFVF_PSIZE | D3DFVF_DIFFUSE, 6, 5},
                                         {D3DFVF_TLVERTEX, 8, 4},
-                                        {D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 5, 4}};
+                                        {D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 5, 4},
+                                        {D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 7, 4}};  // nothing else differs
   static constexpr uint32_t kBuffers = std::size(kLayouts);
 
   struct Program {

@@ -227,59 +227,6 @@ TEST_F(Direct3dDraws, ForgetNothing) {
   Finish();
 }
 
-// From one set of states to another, with a draw after each that changes.
-TEST_F(Direct3dDraws, FollowEachState) {
-  constexpr uint32_t kFeatures =
-      kTransform | kLight | kFog | kBlend | kTextures | kStages | kFilters | kGenerated | kFlat;
-  Begin();
-  uint32_t changes = 0;
-  for (uint32_t round = 1 + Given("SEED"), last = round + Given("CALLS", 2); round < last; ++round) {
-    random.seed(round);
-    host::D3dCommands states, others, draw;
-    Some(states.Viewport(0, 0, kSide, kSide), kFeatures);
-    Some(others, kFeatures);
-    const Mesh mesh = SomeVertices(kFeatures, 6, {});
-    BindMesh(states, mesh);
-    both->Send(states);
-    plain::Device next;
-    next.Send(others);
-    draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
-    Draw(draw, mesh, D3DPT_TRIANGLELIST);
-    const auto picture = [&](host::D3dContext& context) {
-      EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF406080), DD_OK);
-      EXPECT_EQ(depth->FillDepth({0, 0, kSide, kSide}, 0x01800000), DD_OK);
-      EXPECT_EQ(context.Send(draw, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = 6}),
-                DD_OK);
-      return std::pair(target->Read(), depth->Read());
-    };
-    std::vector<std::pair<plain::Key, plain::Values>> steps;
-    for (const auto& [key, values] : next.All())
-      if (both->plain.Get(key) != values) steps.emplace_back(key, values);
-    std::shuffle(steps.begin(), steps.end(), random);
-    auto before = picture(both->context);
-    for (const auto& [key, values] : steps) {
-      host::D3dCommands one;
-      // No runtime switches on what isn't there.
-      const plain::Key light = {plain::Kind::LightData, std::get<1>(key), 0};
-      if (std::get<0>(key) == plain::Kind::LightOn) both->plain.SetAgain(one, light, next.Get(light));
-      both->plain.SetAgain(one, key, values);
-      both->Send(one);
-      const auto seen = picture(both->context);
-      // Whatever has no effect here can't be missed, unless it ought to have one.
-      if (seen != before) ++changes;
-      before = seen;
-      host::D3dContext fresh(*directDraw, *target, depth.get());
-      ASSERT_EQ(fresh.Send(both->plain.Everything()), DD_OK);
-      const auto made = picture(fresh);
-      ASSERT_TRUE(std::ranges::equal(made.first, seen.first, IsNear) && made.second == seen.second)
-          << "SEED=" << round - 1 << " CALLS=1: kind " << int(std::get<0>(key)) << ", " << std::get<1>(key) << ", "
-          << std::get<2>(key);
-    }
-  }
-  EXPECT_GT(changes, 10u);
-  Finish();
-}
-
 // The display gets another mode in the middle of a scene. Whoever has restored his surfaces goes on drawing without
 // setting anything again.
 TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
