@@ -59,7 +59,8 @@ class Decoder : public testing::Test {
       macroblock.address = i;
       const int kind = Number(0, 9);
       if (kind < 8) {
-        macroblock.type = hasBackward ? Number(1, 3) * kMacroblockForward : +kMacroblockForward;
+        // Without a direction it is the first one.
+        macroblock.type = (hasBackward ? Number(1, 3) : Number(0, 3) != 0) * kMacroblockForward;
         const bool isByField = Number(0, 2) == 0;
         macroblock.type |= isByField ? kMacroblockFieldMotion : kMacroblockFrameMotion;
         if (isByField || isField) macroblock.type |= Number(0, 15) * kMacroblockFieldSelect;

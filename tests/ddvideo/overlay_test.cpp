@@ -910,6 +910,23 @@ TEST_F(Overlays, HaveAllTheirColumns) {
   EXPECT_EQ(Difference(Look(), desktop, wish), "");
 }
 
+// From one column to the next the light changes little by little.
+TEST_F(Overlays, GrowSmoothly) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  constexpr LONG kColumns = 32, kStep = 8;
+  film = directDraw->Create({.width = kColumns, .height = kFilmHeight, .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
+  ASSERT_TRUE(film);
+  for (LONG x = 0; x < kColumns; ++x)
+    ASSERT_EQ(film->Fill({x, 0, x + 1, kFilmHeight}, 0x10101 * kStep * x), DD_OK);
+  for (const LONG width : {45, 64, 150}) {
+    ASSERT_EQ(Show({.to = {5, 10, 5 + width, 90}, .from = {0, 0, kColumns, kFilmHeight}}), DD_OK);
+    const std::vector<uint32_t> shown = Look();
+    for (LONG x = 0; x < width; ++x)
+      ASSERT_NEAR(shown[50 * kWidth + 5 + x] & 0xFF, double(kStep * (kColumns - 1) * x) / (width - 1), 3)
+          << x << " of " << width;
+  }
+}
+
 // Slow units show each column twice.
 TEST_F(Overlays, ComeInPairsOfColumns) {
   isCoarse = true;

@@ -146,8 +146,11 @@ TEST_F(VideoComponent, MakesPicturesOutOfOthers) {
     block.flags = operation.flags;
     block.source.surface = name;
     ASSERT_EQ(function.Blit(block, *target, kAll), DD_OK);
-    EXPECT_EQ(Difference(target->Read(), operation.expected), "");
     ASSERT_EQ(source->Read(), from);
+    ASSERT_EQ(function.Blit(block, *target, kAll), DD_OK);
+    ASSERT_TRUE(source->Write(before));  // while the board hasn't drawn yet
+    EXPECT_EQ(Difference(target->Read(), operation.expected), "");
+    ASSERT_TRUE(source->Write(from));
   }
 
   // A part of the picture to a part of the target.
@@ -185,6 +188,7 @@ TEST_F(VideoComponent, JoinsPlanes) {
     }
     block.flags = kind.flags;
     ASSERT_EQ(function.Blit(block, *target, kAll), DD_OK);
+    for (const auto& surface : surfaces) ASSERT_TRUE(surface->Write(Pixels(kColumns * kLines)));
     EXPECT_EQ(Difference(target->Read(), [&](LONG x, LONG y) {
       const auto channel = [&](uint32_t k) { return planes[k][y * kColumns + x] >> kind.shift & 0xFF; };
       return channel(0) << 16 | channel(1) << 8 | channel(2);
@@ -234,6 +238,7 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
       const auto source =
           isColour ? Make(picture, {}, kWideColumns) : Make(picture, isWide ? k565 : kBytes, kWideColumns);
       ASSERT_TRUE(source);
+      ASSERT_TRUE(table->Write(entries));
       ASSERT_EQ(screen->Fill({0, 0, size.cx, size.cy}, 0x123456), DD_OK);
       if (isColour) {  // the other function draws there, too
         VideoProcessBlock block = {};
@@ -251,6 +256,8 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
         block.targetRectangle = kPlace;
         ASSERT_EQ(nine.Blit(block, *screen, kPlace, {.window = &window}), DD_OK);
       }
+      // The next picture comes before the board has drawn this one.
+      ASSERT_TRUE(source->Write(Pixels(picture.size())) && table->Write(Pixels(256)));
       EXPECT_EQ(Difference(screen->Read(), [&](LONG x, LONG y) {
         const auto holds = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
         if (!holds(kPlace) || holds(covers[0]) || holds(covers[1]) || (kind == 5 && (y - kPlace.top) % 2))

@@ -97,14 +97,15 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
     ASSERT_EQ(bob.Result(), DD_OK);
     auto source = Film(code);
     ASSERT_TRUE(source);
-    Paint(*source, kRed, kBlue);
     for (const auto& [width, height] : {std::pair{kWidth, kHeight}, {100, 37}, {200, 180}, {20, 10}}) {
       auto picture = Picture(width, height);
       for (bool isFirst : {true, false})
         for (DWORD order : {DXVA_SampleFieldInterleavedEvenFirst, DXVA_SampleFieldInterleavedOddFirst}) {
           SCOPED_TRACE(testing::Message() << code << " " << width << " " << isFirst << " " << order);
           const auto blt = Bob({0, 0, width, height}, {0, 0, kWidth, kHeight}, isFirst, order);
+          Paint(*source, kRed, kBlue);
           EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
+          Paint(*source, kBlue, kRed);  // the next sample comes before the board has drawn
           const bool isEven = isFirst == (order == DXVA_SampleFieldInterleavedEvenFirst);
           int most = 0;
           for (const uint32_t pixel : picture->Read())
@@ -116,6 +117,7 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
     // Into another film, lines and colours stay what they are.
     auto frame = Film(code), other = Film(FourCC("YV12"));
     ASSERT_TRUE(frame && other);
+    Paint(*source, kRed, kBlue);
     const auto blt = Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {frame.get(), source.get()}), DD_OK);
     auto expected = Film(code);
