@@ -932,6 +932,12 @@ TEST_F(ScaledOutput, KeepsTheOldViewWhenTheNextIsRefused) {
     EXPECT_EQ(Switch(0, TRUE), BOOL(!isRefused));
   }
   EXPECT_EQ(centres(), (std::array{kSecond, kSecond}));
+  // Nor does it end when an output can't be set.
+  for (const uint32_t k : {1, 2}) {
+    session->miniport.RefuseRequest(k, kRequestApplyConfigEx);
+    EXPECT_FALSE(Switch(1, TRUE)) << k;
+    EXPECT_EQ(centres(), (std::array{kSecond, kSecond})) << k;
+  }
   End();
 }
 

@@ -253,8 +253,10 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
     if (CDisplayConfig* covered = ShownFrom(from->previous)) Start(manager, head, covered, actions);
   }
   if (!Start(manager, head, to, actions)) {
-    if (from && (from->flags & kConfigStartsItself || from == CurrentOf(manager, head)))
-      Start(manager, head, from, actions);
+    uint32_t again = 0;
+    if (from && (from->flags & kConfigStartsItself || from == CurrentOf(manager, head)) &&
+        Start(manager, head, from, &again))
+      DisplaySwitchPostActions(manager, head, again);
     head->changeFlags = 0;
     return FALSE;
   }
