@@ -270,7 +270,10 @@ void HeadProcessesModuleCleanup(CPdev* pdev) {
   HeadProcesses* heads = pdev->adapter->processes;
   if (IsOnlyPdevOnHead(pdev)) LeaveProcesses(pdev, &heads[pdev->headIndex]);
   if (!IsSolePdev(pdev)) return;
-  for (uint32_t head = 0; head < kBoardHeads; ++head) LeaveProcesses(pdev, &heads[head]);
+  for (uint32_t head = 0; head < kBoardHeads; ++head) {
+    LeaveProcesses(pdev, &heads[head]);
+    heads[head].registrations.Clear();
+  }
   DevFree(heads);
   pdev->adapter->processes = nullptr;
 }

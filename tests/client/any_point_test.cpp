@@ -109,7 +109,7 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
     request.*handle = which;
     EXPECT_EQ(program.Ask(request), 0u) << which;
   };
-  size_t left = 0;
+  std::string left;
   for (uint32_t round = 0; round < 6; ++round) {
     for (const uint32_t texture : {client::kTexture, client::kShared})
       destroy(&ClientDestroyResource::resource, texture);
@@ -119,8 +119,8 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
     destroy(&ClientDestroyList::list, client::kList);
     destroy(&ClientDestroyContext::context, 1);
     session.board.Run();
-    EXPECT_TRUE(round < 2 || session.LeftBehind().size() == left) << round << ": " << session.LeftBehind();
-    left = session.LeftBehind().size();
+    EXPECT_TRUE(round < 2 || Held() == left) << round << ": " << session.LeftBehind();
+    left = Held();
     for (const auto& [name, step] : steps)
       for (const char* again :
            {"context", "texture", "shared texture", "stream", "indices", "video buffer", "pages", "own buffer", "list",
@@ -131,7 +131,7 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
 
 TEST_F(ClientAnyPoint, AnythingIsRefused) {
   const uint32_t pace = Given("STEP", 17);  // STEP=1 refuses every allocation in its turn
-  size_t left = 0;
+  std::string left;
   const auto each = [&](const char* what, uint32_t step, const std::function<void(uint32_t)>& refuse,
                         const std::function<bool(uint32_t)>& hasRefused) {
     uint32_t k = 1;
@@ -149,7 +149,7 @@ TEST_F(ClientAnyPoint, AnythingIsRefused) {
           EXPECT_LE(steps[i].second(), 90u) << steps[i].first;
         }
         program.process.End();
-        return session.LeftBehind().size();
+        return Held();
       };
       // The driver may keep something for the next program, but not each time.
       if (once() == left) continue;

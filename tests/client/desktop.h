@@ -22,7 +22,10 @@ class Desktop : public testing::Test {
     if (change) change(profile);
     return profile;
   }
-  void SetUp() override { ASSERT_TRUE(session.Load() && EnableDevice()); }
+  void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
+    ASSERT_TRUE(session.Load() && EnableDevice());
+  }
   bool EnableDevice(uint32_t head = 0, POINTL origin = {0, 0}) {
     return session.EnableHead(head, host::Mode(width, height, 32, 60, origin)) &&
            session.heads[head]->EnableSurface() && session.heads[head]->EnableDirectDraw();
@@ -32,6 +35,14 @@ class Desktop : public testing::Test {
     EXPECT_EQ(session.LeftBehind(), "");
   }
 
+  // What the driver keeps, whoever has asked for it.
+  std::string Held() const {
+    std::ostringstream text;
+    for (uint32_t kind = 0; kind <= uint32_t(host::Lent::Window); ++kind)
+      text << session.books.Count(host::Lent(kind)) << " of " << session.books.Bytes(host::Lent(kind)) << ", ";
+    text << session.miniport.LeftBehind().size();
+    return text.str();
+  }
   // Of the desktop.
   std::vector<uint32_t> Pixels(const CPdev* pdev) {
     session.board.Run();

@@ -381,7 +381,7 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
     session.miniport.RefuseRequest(0);
   };
   run();
-  const std::string before = session.LeftBehind();
+  const std::string before = Held();
   uint32_t k = 1;
   for (bool wasRefused = true; wasRefused && k < 1000; ++k) {
     SCOPED_TRACE(k);
@@ -389,7 +389,7 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
     run();
     wasRefused = host::AllocationsAsked() >= k;
     host::RefuseAllocation(0);
-    ASSERT_EQ(session.LeftBehind().size(), before.size()) << session.LeftBehind();
+    ASSERT_EQ(Held(), before) << session.LeftBehind();
   }
   EXPECT_GT(k, 10u);
   k = 1;
@@ -398,7 +398,7 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
     session.miniport.RefuseRequest(k);
     run();
     wasRefused = hasRefused;
-    ASSERT_EQ(session.LeftBehind().size(), before.size()) << session.LeftBehind();
+    ASSERT_EQ(Held(), before) << session.LeftBehind();
   }
   EXPECT_GT(k, 4u);
   Program program(session, {10, 10, 60, 60});

@@ -32,6 +32,7 @@ class ClientPixels : public client::Desktop, public testing::WithParamInterface<
 };
 
 using ClientPixelsOfBlocks = client::Desktop;
+using ClientPixelsOfWindows = client::Desktop;
 
 }  // namespace
 
@@ -203,4 +204,37 @@ TEST_F(ClientPixelsOfBlocks, ArentCopied) {
     read.address = reinterpret_cast<uint32_t>(user);
     EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});
   }
+}
+
+// Pictures of a whole window come in several pieces.
+TEST_F(ClientPixelsOfWindows, AreReadWithoutSeams) {
+  constexpr uint32_t kPicture = 5, kWide = 500, kHigh = 300, kPitch = kWide + 7;
+  Program program(session, {0, 0, kWide, kHigh});
+  program.Open(width, height);
+  ASSERT_EQ(program.Make(
+                kPicture, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWide, .height = kHigh}), 0u);
+  auto* user = static_cast<uint32_t*>(program.process.Allocate(kPitch * kHigh * 4));
+  const auto pixel = [](uint32_t x, uint32_t y) { return (y * kWide + x) * 2654435761u; };
+  for (uint32_t i = 0; i < kWide * kHigh; ++i) user[i] = pixel(i % kWide, i / kWide);
+  ClientCopyPixels write;
+  write.copy.resource = kPicture;
+  write.copy.area = write.copy.bitmap = {0, 0, kWide, kHigh};
+  write.copy.address = reinterpret_cast<uint32_t>(user);
+  write.copy.order = kPixelsBgra;
+  write.copy.rowLength = kWide;
+  write.copy.isUpload = 1;
+  write.copy.sizeCode = 2;
+  ASSERT_EQ(program.Ask(write), 0u);
+  std::fill_n(user, kPitch * kHigh, 0);
+  ClientReadPixels read;
+  read.resource = kPicture;
+  read.right = kWide;
+  read.bottom = kHigh;
+  read.pitch = kPitch * 4;
+  read.rowStep = 1;
+  read.address = reinterpret_cast<uint32_t>(user);
+  ASSERT_EQ(program.Ask(read), 0u);
+  for (uint32_t y = 0; y < kHigh; ++y)
+    for (uint32_t x = 0; x < kPitch; ++x)
+      ASSERT_EQ(user[(kHigh - 1 - y) * kPitch + x], x < kWide ? pixel(x, y) : 0) << x << ", " << y;
 }

@@ -48,7 +48,12 @@ class Escapes : public testing::Test {
   }
   void SetUp() override {
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no drawing waits for its own end
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load() && Enable(200, 120));
+  }
+  void TearDown() override {
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
   }
   bool Enable(uint32_t width, uint32_t height) {
     return session.EnableHead(0, host::Mode(width, height, 32)) && session.heads[0]->EnableSurface();
@@ -182,8 +187,6 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   EXPECT_EQ(session.board.Look(1).width, 0u);
   ASSERT_TRUE(Enable(200, 240));  // a single output can be as high
   EXPECT_EQ(session.board.Look(0).height, 240u);
-  session.Unload();
-  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // A change by the miniport takes the arrangement along that waits for its mode set.
@@ -452,8 +455,6 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   EXPECT_EQ(session.miniport.Parameter(kParameterOutputOrder), 0x04030102u);
 
   EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 0, 2})[14], 200u);  // a list of modes
-  session.Unload();
-  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 TEST(DesktopOfThePartner, IsSwitchedAlone) {

@@ -15,10 +15,15 @@ class OutputRequests : public testing::Test {
   struct FineRamps { uint16_t entries[3][1024]; };
 
   void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load());
     for (uint32_t head : {0u, 1u})
       ASSERT_TRUE(session.EnableHead(head) && session.heads[head]->EnableSurface());
     session.miniport.ForgetRequests();
+  }
+  void TearDown() override {
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
   }
   uint32_t Escape(uint32_t head, ULONG escape, const std::vector<uint32_t>& request, void* reply, uint32_t bytes) {
     std::vector<uint32_t> input = request;

@@ -18,7 +18,10 @@ using Words = std::vector<uint32_t>;
 
 class PanelRequests : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface()); }
+  void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
+    ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface());
+  }
   void TearDown() override {
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");

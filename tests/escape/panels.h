@@ -25,6 +25,7 @@ class PanelTest : public testing::Test {
   }
   void Start(const host::BoardProfile& profile) {
     session.emplace(profile);
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session->Load());
     for (uint32_t head = 0; head < profile.miniport.heads; ++head) ASSERT_TRUE(Show(head, kWidth, kHeight));
   }

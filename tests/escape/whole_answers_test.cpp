@@ -47,9 +47,14 @@ class WholeAnswers : public testing::Test {
     return profile;
   }
   void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load());
     ASSERT_TRUE(session.EnableHead(0, host::Mode(160, 96, 32)) && session.heads[0]->EnableSurface());
     ASSERT_TRUE(session.EnableHead(1, host::Mode(128, 100, 32, 75)) && session.heads[1]->EnableSurface());
+  }
+  void TearDown() override {
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
   }
   Words Answer(uint32_t code, const Words& fields = {}, uint32_t head = 0) {
     return Trimmed(session.Ask(code, fields, head).words);

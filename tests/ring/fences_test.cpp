@@ -74,6 +74,7 @@ class Ring : public testing::TestWithParam<RingCase> {
   ~Ring() override { host::machine = {}; }
 
   void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load());
     const uint32_t chunks = GetParam().chunks;
     const uint32_t indirectChunks = GetParam().indirectChunks ? GetParam().indirectChunks : chunks;
