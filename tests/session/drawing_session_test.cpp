@@ -1,9 +1,14 @@
 // Whole drawing sessions, compared at their end with the same calls on bitmaps of the graphics engine's own.
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/dev_surface.h"
+#include "driver/memory/slots.h"
+#include "driver/memory/vidmem_layout.h"
+#include "driver/ring/command_buffer.h"
+#include "driver/ring/fences.h"
 #include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
@@ -27,6 +32,13 @@ host::BoardProfile WithoutBusPages(host::BoardProfile profile) {
 host::BoardProfile Deep(host::BoardProfile profile) {
   profile.miniport.deepColour = true;
   return profile;
+}
+
+// Ways to the board's memory that are still open between two calls. There are few of them.
+uint32_t OpenWindows(Session& session) {
+  const auto& windows = session.Pdev()->vidMem->slots->bound;
+  return std::count_if(std::begin(windows), std::end(windows),
+                       [](const ApertureView* view) { return view && view->lockCount; });
 }
 
 }  // namespace
@@ -53,6 +65,7 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
       Artist artist(*session.heads[0], test.bits + Given("SEED"));
       EXPECT_EQ(artist.BitmapsOfDriver(), 4u);
       artist.Draw(180);
+      EXPECT_EQ(OpenWindows(session), 0u);
       EXPECT_EQ(artist.Difference(), "");
       // What the driver had in the board's memory is gone, and all of it is drawn on once more.
       ASSERT_TRUE(session.heads[0]->AssertMode(false));
@@ -181,6 +194,73 @@ TEST(DrawingSessions, NobodyOvertakesTheBoard) {
       ASSERT_TRUE(DevSurfaceCopyCpu(DevSurfaceOf(source.Object()), black.Object(), kAll, {0, 0}, TRUE));
     }
     EXPECT_EQ(host::Difference(*host::Read(target), plainTarget), "");
+  }
+}
+
+// What a call draws is seen without another one, and the board's two engines don't draw at the same time.
+TEST(DrawingSessions, AreUnderWayWhenACallReturns) {
+  struct Case { uint32_t bits, chipWord; host::ShownSurface shown; };
+  for (const Case& test : {Case{8, 0x0001, {}}, {16, 0x0101, {}}, {32, 0x0001, {kSurfaceTurned, 1}}}) {
+    SCOPED_TRACE(testing::Message() << test.bits << " bits, shown " << test.shown.kind);
+    host::BoardProfile profile = Small(host::PlainProfile(1, test.chipWord));
+    profile.board.secondBytes = test.chipWord & 0x100 ? 0 : profile.board.secondBytes;
+    profile.miniport.shown = test.shown;
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    Session session(profile);
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+    ASSERT_TRUE(session.heads[0]->EnableSurface());
+    {
+      Artist artist(*session.heads[0], 7 + Given("SEED"));
+      SURFOBJ* desktop = session.heads[0]->Surface();
+      host::Bitmap surface(*session.heads[0], 90, 70), indexes(90, 70, BMF_8BPP), pointer(80, 50, BMF_32BPP),
+          mask(80, 100, BMF_1BPP);
+      std::fill_n(pointer.Bytes(), pointer->cjBits, 0xFF);
+      host::Font soft({.height = 15, .isSmooth = true});
+      std::vector<ULONG> colours(256, 5);
+      XLATEOBJ table = {0, XO_TABLE, 0, 0, 256, colours.data()};
+      RECTL to = {10, 10, 100, 80};
+      POINTL from = {0, 0};
+      const auto translate = [&](host::Bitmap& source) {
+        return DrvCopyBits(desktop, source.Object(), nullptr, &table, &to, &from) != FALSE;
+      };
+      const std::function<bool()> others[] = {
+          [&] { return host::Canvas(*desktop).Text({5, 5}, u"Soft", soft, {.colour = 0xFF00}); },
+          [&] { return host::Canvas(*desktop).CopyWithout(0, to, surface, {0, 0, 90, 70}); },
+          [&] { return translate(indexes); },
+          [&] { return test.bits != 8 || translate(surface); }};
+      const bool isSoft = test.bits != 8;
+      ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), isSoft ? pointer.Object() : nullptr, nullptr,
+                                                   0, 0, 5, 5, nullptr, isSoft ? SPS_ALPHA : 0),
+                SPS_ACCEPT_NOEXCLUDE);
+      uint32_t turns = 0;
+      bool wasRectangle = false, hasWaited = true;
+      for (uint32_t call = 0; call < 48; ++call) {
+        session.board.StartTrace();
+        if (call % 3 == 0) session.driver->DrvMovePointer(desktop, call % 2 ? 300 : 3, 5 + call, nullptr);
+        else if (call % 3 == 1) ASSERT_TRUE(others[call / 3 % 4]());
+        else artist.Draw(2);
+        session.board.Run();
+        const uint64_t packets = session.board.Progress().packets;
+        {
+          const CDevLockGuard lock(session.Pdev());
+          session.Pdev()->commandRing->Kick();
+        }
+        session.board.Run();
+        ASSERT_EQ(session.board.Progress().packets, packets) << call;
+        for (const auto& [index, value] : session.board.TakeTrace()) {
+          hasWaited |= index == kPktControl && value == kControlFenceVariant;
+          const bool isRectangle = index == kPktVertexYLast;
+          if (!isRectangle && index != kPktDraw && index != kPktDrawDestination && index != kPktDrawSource) continue;
+          ASSERT_TRUE(hasWaited || isRectangle == wasRectangle) << call;
+          turns += isRectangle != wasRectangle;
+          wasRectangle = isRectangle;
+          hasWaited = false;
+        }
+      }
+      EXPECT_GE(turns, 10u);
+      EXPECT_EQ(OpenWindows(session), 0u);
+    }
   }
 }
 
