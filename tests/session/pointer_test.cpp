@@ -53,6 +53,23 @@ class Shape {
     }
   }
 
+  // Nothing is left of it but this part.
+  void Narrow(const RECTL& left) {
+    part = left;
+    for (LONG y = 0; y < height; ++y) {
+      for (LONG x = 0; x < width; ++x) {
+        if (x >= part.left && x < part.right && y >= part.top && y < part.bottom) continue;
+        uint8_t* bits = mask.Bytes() + y * mask->lDelta + x / 8;
+        const uint8_t bit = 0x80 >> x % 8;
+        *bits |= bit;
+        bits[height * mask->lDelta] &= ~bit;
+        if (!colour) continue;
+        const uint32_t bytes = (*colour)->iBitmapFormat == BMF_8BPP ? 1 : (*colour)->iBitmapFormat == BMF_16BPP ? 2 : 4;
+        std::fill_n(colour->Bytes() + y * (*colour)->lDelta + x * bytes, bytes, 0);
+      }
+    }
+  }
+
   void Draw(host::Display& display, POINTL at) {
     host::Canvas canvas(*display.Surface());
     const RECTL to = {at.x, at.y, at.x + width, at.y + height};
@@ -68,6 +85,7 @@ class Shape {
 
   const Kind kind;
   const LONG width, height;
+  RECTL part = {0, 0, width, height};
   host::Bitmap mask;
   std::unique_ptr<host::Bitmap> colour;
 };
@@ -104,10 +122,9 @@ class Pointer : public testing::Test {
   host::Display& Display() { return *session->heads[0]; }
   // The rectangle may be left out.
   ULONG Set(Shape& shape, POINTL hot, POINTL at) {
-    RECTL all = {0, 0, shape.width, shape.height};
     return session->driver->DrvSetPointerShape(Display().Surface(), shape.mask.Object(),
                                                shape.colour ? shape.colour->Object() : nullptr, nullptr, hot.x, hot.y,
-                                               at.x, at.y, shape.width % 2 ? nullptr : &all,
+                                               at.x, at.y, shape.width % 2 ? nullptr : &shape.part,
                                                shape.kind == Kind::Alpha ? SPS_ALPHA : 0);
   }
   void Move(LONG x, LONG y) { session->driver->DrvMovePointer(Display().Surface(), x, y, nullptr); }
@@ -575,10 +592,12 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
         // Single channels that a shape inverts come out as another grey.
         if (kind == Kind::Colour && isGrey) std::fill_n(shape.mask.Bytes(), shape.mask->cjBits, 0);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+        if (size.cx % 2 == 0) shape.Narrow({3, 2, size.cx - 5, size.cy - 1});
         // Others take its place while it is there.
         for (const LONG height : {size.cy, size.cy - 5}) {
           Shape next(Display(), kind, size.cx, height, size.cx + 1);
           if (kind == Kind::Colour && isGrey) std::fill_n(next.mask.Bytes(), next.mask->cjBits, 0);
+          if (size.cx % 2 == 0) next.Narrow({3, 2, size.cx - 5, height - 1});
           Move(50, 40);
           ASSERT_EQ(Set(next, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
           ExpectShown(next, {47, 36});

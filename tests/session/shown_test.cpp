@@ -197,6 +197,19 @@ TEST(ShownDesktops, ShowWideLinesWhole) {
           }
         }
       }
+      // So may those of a slanted picture, of which a call names three.
+      constexpr POINTFIX kCorners[] = {{320, 160}, {960, 224}, {896, 704}, {256, 640}};
+      host::Bitmap picture(*session->heads[0], 30, 20, host::Keeper::Engine);
+      std::fill_n(picture.Bytes(), picture->cjBits, 0x5A);
+      for (uint32_t i = 0; i < 8; ++i) {
+        const uint32_t step = i < 4 ? 1 : 3;
+        const POINTFIX corners[] = {kCorners[i % 4], kCorners[(i + step) % 4], kCorners[(i - step) % 4]};
+        host::Brush ground(0x102030);
+        host::Canvas canvas(*desktop);
+        ASSERT_TRUE(canvas.Fill({0, 0, right, desktop->sizlBitmap.cy}, ground) &&
+                    canvas.Slant(corners, picture, {0, 0, 30, 20}));
+        EXPECT_EQ(Difference(*session, *host::Read(*desktop)), "") << i;
+      }
     }
     End(*session);
   }
