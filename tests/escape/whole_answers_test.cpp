@@ -580,6 +580,7 @@ TEST(WholeFeatures, AreSwitchedOnAndOff) {
     Compare(news(), c.on[1] ? Words(c.on.begin() + 1, c.on.end()) : Words(3));
     Compare(inForce(0), c.onFirst);
     Compare(inForce(1), c.onSecond);
+    Compare(set(0, 1), c.off);
     Compare(set(0, 0), c.off);
     Compare(inForce(0), c.offFirst);
     Compare(inForce(1), c.offSecond);

@@ -506,6 +506,7 @@ BOOL TryLayer(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
 
 BOOL TrySwitch(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (!enable) {
+    if (type == kConfigTimings && DisplayHasConfig(manager, head, type)) head->changeFlags |= kChangeRefresh;
     const CDisplayConfig* config = CurrentOf(manager, head);
     if (!config || config->type != type) return TRUE;
     const CDisplayConfig* next = ConfigListNextAfterDetach(ListsOf(manager, head), config);
