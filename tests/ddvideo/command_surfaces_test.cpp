@@ -641,20 +641,23 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
     request = what;
     return commands.Lock();
   };
-  const auto show = [&] {
-    block = {};
-    block.width = 16;
-    block.height = 12;
-    block.format = kStreamX8R8G8B8;
-    block.pixels = commands.Address(2048);
-    commands.Lock();
+  const auto look = [&] {
     session->board.Run();
     for (int i = 0; i < 2; ++i) session->board.Blank(1);
     return session->board.Look(1);
   };
+  const auto show = [&](Commands& film) {
+    film.As<VideoStreamBlock>() = {};
+    film.As<VideoStreamBlock>().width = 16;
+    film.As<VideoStreamBlock>().height = 12;
+    film.As<VideoStreamBlock>().format = kStreamX8R8G8B8;
+    film.As<VideoStreamBlock>().pixels = film.Address(2048);
+    film.Lock();
+    return look();
+  };
   EXPECT_FALSE(ask(kStreamSelectOutput, {200, 120, 32, 0, 0, 0}));  // it is off
   std::memset(&commands.As<uint8_t>(2048), 0x80, 16 * 12 * 4);
-  EXPECT_EQ(show().width, kOutputWidth);
+  EXPECT_EQ(show(commands).width, kOutputWidth);
   ASSERT_TRUE(ask(kStreamListOutputs, {}));
   const uint32_t count = request.count;
   ASSERT_GE(count, 2u);
@@ -664,17 +667,29 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
                           [&](auto& mode) { return mode.width == 200 && mode.height == 120 && mode.filled == count; }));
   ASSERT_TRUE(ask(kStreamSelectOutput, {201, 120, 32, 0, 0, 0}));
   EXPECT_EQ(request.status, kOutputNoSuchMode);
+  // A film that stands is there at once, and the next one, too. The last one has no frame yet.
+  Commands waiting(*session, process), empty(*session, process);
+  ASSERT_EQ(waiting.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
+  ASSERT_EQ(empty.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
+  std::memset(&waiting.As<uint8_t>(2048), 0x40, 16 * 12 * 4);
+  show(waiting);
+  const auto showNext = [&] { EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u); };
+  for (int i = 0; i < 3; ++i) showNext();
   ASSERT_TRUE(ask(kStreamSelectOutput, {200, 120, 32, 0, 0, 0}));
   EXPECT_EQ(request.status, kOutputSelected);
-  const host::Picture shown = show();
-  EXPECT_EQ(shown.width, 200u);
-  EXPECT_EQ(host::NarrowColour(shown.At(100, 60)) & 0xFFFFFF, 0x808080u);
+  for (const uint32_t colour : {0x808080u, 0x404040u, 0u}) {
+    const host::Picture shown = look();
+    ASSERT_EQ(shown.width, 200u);
+    for (const uint32_t x : {10, 25, 100, 175, 190})
+      EXPECT_EQ(host::NarrowColour(shown.At(x, 60)) & 0xFFFFFF, x > 20 && x < 180 ? colour : 0) << x;
+    showNext();
+  }
 
   // One that the miniport refuses leaves the mode before.
   session->miniport.RefuseRequest(1, kRequestWriteConfigA);
   ASSERT_TRUE(ask(kStreamSelectOutput, {kOutputWidth, kOutputHeight, 32, 0, 0, 0}));
   EXPECT_EQ(request.status, kOutputAsBefore);
-  EXPECT_EQ(show().width, 200u);
+  EXPECT_EQ(show(commands).width, 200u);
 
   // Another monitor may lack it.
   session->miniport.AlterReply(kRequestApplyConfig, [](host::Reply& reply) {
@@ -682,7 +697,7 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
     if (answer.mode.width == 200) answer.valid = 0;
   });
   EXPECT_EQ(session->Ask(kSetSecondOutput, {0})[0], 1u);
-  EXPECT_EQ(show().width, kOutputWidth);
+  EXPECT_EQ(show(commands).width, kOutputWidth);
 }
 
 // Memory beside the board's own, by its address; never anybody else's.

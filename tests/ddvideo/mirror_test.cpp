@@ -411,7 +411,11 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
     EXPECT_NEAR(middle(), Grey(100), 3);
     EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u);
     EXPECT_NEAR(middle(), Grey(180), 3);
-    ASSERT_TRUE(player.Show(60));
+    EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u);
+    EXPECT_NEAR(middle(), Grey(100), 3);
+    player.Close();  // the other one needn't be asked for
+    EXPECT_NEAR(middle(), Grey(180), 3);
+    ASSERT_TRUE(player.Open() && player.Show(60));
     EXPECT_NEAR(middle(), Grey(180), 3);
     // When it ends, the first one is back.
     film.reset();
@@ -850,6 +854,28 @@ TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   EXPECT_EQ(Second().width, 0u);
 }
 
+// With a setting also what is drawn on the film that the desktop shows, and no flip tells of.
+TEST_F(Mirror, ShowsWhatIsDrawnOnFilms) {
+  for (const uint32_t setting : {0, 2}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.parameters[kParameterMirrorDrawn] = setting;
+    Start(profile);
+    {
+      host::DirectDraw player(Display());
+      const auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      const auto film = player.Create(
+          {.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+      ASSERT_TRUE(screen && film && Paint(*film, 60, 60));
+      ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 74, 58}, {0, 0, 64, 48}), DD_OK);
+      EXPECT_NEAR(int(OnlyColour(Second()) & 0xFF), Grey(60), 3);
+      ASSERT_TRUE(Paint(*film, 180, 180));
+      EXPECT_NEAR(int(OnlyColour(Second()) & 0xFF), Grey(setting ? 180 : 60), 3);
+    }
+    TearDown();
+    session.reset();
+  }
+}
+
 // The part that the window shows, and its shape.
 TEST_F(Mirror, CutsFilmsToTheirWindows) {
   constexpr uint32_t kOfWindow = 3;
@@ -862,11 +888,13 @@ TEST_F(Mirror, CutsFilmsToTheirWindows) {
       {kOfWindow, {640, 480}, {0, 0, 720, 480}, none, {0, 0, 640, 480}, 1.5f},
       {kOfWindow, {720, 480}, {0, 0, 8, 8}, none, {0, 0, 720, 480}, 4.0f / 3},
       {kOfWindow, {640, 320}, {0, 0, 400, 0}, none, {0, 0, 640, 320}, 2},
+      {0, {640, 320}, {0, 0, 400, 300}, none, {0, 0, 640, 320}, 16.0f / 9},  // nobody has chosen: as it is set
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(&each - cases);
     host::BoardProfile profile = Profile();
     profile.miniport.parameters[kParameterMirrorAspectMode] = each.mode;
+    profile.miniport.parameters[kParameterMirrorAspect] = 65536 * 16 / 9;
     Start(profile);
     {
       const CDevLockGuard lock(session->Pdev());
