@@ -119,6 +119,10 @@ TEST(Capabilities, TakeTheirShareOfTheMachinesMemory) {
       EXPECT_EQ(listed, counted);
       EXPECT_EQ(heap.fpEnd, test.heapMb ? (test.heapMb << 20) - 1 : 0);
     }
+    shared.capabilities &= ~kCapNonLocalHeap;
+    DWORD counted = 7;
+    DdFillAgpHeap(pdev->ddDriver, &counted, nullptr);
+    EXPECT_EQ(counted, 0u) << "the machine has no such memory";
     pdev->aggregate->nonLocalHeap = nullptr;
     shared.boardLevel = level;
     shared.heapLocalBytes = localBytes;

@@ -98,6 +98,7 @@ TEST_F(CreateSurface, IsAskedForBefore) {
       {64, 64, Coded(FourCC("YUY2")), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM, DDERR_OUTOFVIDEOMEMORY},
       {64, 64, Coded(FourCC("YUY2")), DDSCAPS_OVERLAY, DD_OK},
       {64, 64, Coded(FourCC("DXT1")), DDSCAPS_OVERLAY, DDERR_INVALIDPIXELFORMAT},
+      {64, 64, Coded(FourCC("YUY2")), DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, DDERR_OUTOFVIDEOMEMORY},  // there is none
       {64, 64, Coded(FourCC("QVL0")), DDSCAPS_OFFSCREENPLAIN, DD_OK},
   };
   for (const Case& test : cases) {

@@ -625,6 +625,12 @@ TEST_F(Overlays, TakeControlsOfColours) {
     for (uint32_t k : {0, 1, 2}) EXPECT_LE(channel(look(), k), 5);
     ASSERT_EQ(film->GetColours(controls), DD_OK);
     EXPECT_EQ(controls.lContrast, 0);
+    // What a player sets isn't for the next one's film.
+    ASSERT_EQ(film->SetColours(neutral), DD_OK);
+    film.reset();
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[isCoded ? 2 : 4]));
+    ASSERT_EQ(Show({.to = {0, 0, kFilmWidth, kFilmHeight}}), DD_OK);
+    for (uint32_t k : {0, 1, 2}) EXPECT_LE(channel(look(), k), 5);
     Stop();
   }
 }
@@ -853,7 +859,7 @@ TEST_F(Overlays, TakeAnotherKeyWhileTheyAreShown) {
   byDesktop.flags |= DDOVER_KEYDESTOVERRIDE;
   byFilm.flags |= DDOVER_KEYSRCOVERRIDE;
   ASSERT_EQ(Show(plain), DD_OK);
-  const std::vector<uint32_t> whole = Look();
+  std::vector<uint32_t> whole = Look();
   EXPECT_EQ(Difference(whole, desktop, plain), "");
   for (const Wish& wish : {byDesktop, byFilm}) {
     const bool isByDesktop = wish.flags == byDesktop.flags;
@@ -870,7 +876,12 @@ TEST_F(Overlays, TakeAnotherKeyWhileTheyAreShown) {
       EXPECT_EQ(Difference(shown, desktop, now), "") << isByDesktop << ", " << moved;
       EXPECT_NE(shown, whole);
     }
+    // The next film has none.
+    film.reset();
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
     ASSERT_EQ(Show(plain), DD_OK);
+    whole = Look();
+    EXPECT_EQ(Difference(whole, desktop, plain), "");
   }
 }
 
@@ -1097,6 +1108,10 @@ TEST_F(Overlays, GrowWithTheirDesktop) {
   ASSERT_TRUE(zoom(2));
   EXPECT_EQ(place(), (std::vector<uint32_t>{20, 20, 140, kHeight}));
   EXPECT_EQ(film->SetOverlayPosition(*screen, 0, 0), DD_OK);
+  EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 120, kHeight}));
+  film.reset();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  ASSERT_EQ(Show({.to = {0, 0, 60, 50}}), DD_OK);
   EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 120, kHeight}));
   ASSERT_TRUE(zoom(1));
   EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 60, 50}));
