@@ -1,4 +1,5 @@
 // Memory that programs fill with vertices, and share.
+#include <algorithm>
 #include <map>
 
 #include "tests/client/desktop.h"
@@ -189,8 +190,15 @@ TEST_F(ClientMemories, LoseAllSlotsOfAPage) {
   };
   draw();
   ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+  // By now the page is somebody else's.
+  ClientCreateBufferReply pages = {};
+  ASSERT_EQ(program.Ask(Buffer(1, kBufferInPages, 4096), &pages), 0u);
+  ASSERT_EQ(pages.deviceAddress, first.slotDeviceAddress & ~0xFFFu) << "the test needs the same page";
+  auto* const words = reinterpret_cast<uint32_t*>(pages.address);
+  std::fill_n(words, 1024, 0);
   draw();
   session.board.Run();
+  EXPECT_EQ(std::count(words, words + 1024, 0u), 1024);
 }
 
 // Vertex buffers may lie in what streams and locked resources have lent, and end with it.

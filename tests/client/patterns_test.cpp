@@ -167,12 +167,22 @@ TEST_F(ClientPatterns, BeginWithEveryStrip) {
   const host::GlCommands bound =
       host::GlCommands().Packet(kPacketVertexInput, 1, kInput).Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u);
   constexpr ClientRange kFirst = {0, 3, 0, 3}, kSecond = {3, 5, 3, 5};
+  // What programs write themselves: a draw of these vertices, and where they lie.
+  constexpr uint32_t kCommands = 2048, kBytes = 28;
+  const auto own = [&](uint32_t number, uint32_t from, uint32_t to) {
+    const uint32_t words[] = {0xCF000001, from, to, 2, 0x21211000, pages.deviceAddress | 3, kStride},
+                   place = kCommands + number * kBytes, start = pages.deviceAddress + place, end = start + kBytes;
+    static_assert(sizeof words == kBytes);
+    std::memcpy(reinterpret_cast<uint8_t*>(pages.address) + place, words, kBytes);
+    return ClientBufferRange{host::kGlLineStrip, start, end, start, end, 0};
+  };
   const struct { const char* name; host::GlCommands commands;
   } ways[] = {
       {"one packet", host::GlCommands().Packet(kPacketVertices, 2, strip(3), first, strip(2), second)},
       {"one record", host::GlCommands(bound).Packet(kPacketRangeDraws, 1, ranges(8), kFirst, kSecond)},
       {"two records", host::GlCommands(bound).Packet(kPacketRangeDraws, 2, ranges(4), kFirst, ranges(4), kSecond)},
       {"a list", host::GlCommands().Packet(kPacketVertexInput, 1, kInput).Packet(kPacketLists, 1, 1u, 0u)},
+      {"its own commands", host::GlCommands(bound).Packet(kPacketBufferRanges, 2, own(0, 0, 3), own(1, 3, 5))},
   };
   for (const auto& way : ways) {
     host::GlCommands commands;
