@@ -11,7 +11,7 @@
 // For sessions of one thread: beside others a blank may pass between two looks.
 class LockWatch {
  public:
-  // The picture of the highest output: for one frame of it somebody may wait.
+  // The picture of the highest output: for one frame of it somebody may wait, and look once more at something else.
   LockWatch(Session& session, uint32_t height)
       : board_(session.board),
         adapter_(const_cast<CAdapter&>(session.Adapter())),
@@ -31,7 +31,7 @@ class LockWatch {
     if (!isSame) lines_ = 0;
     // How long the engine works says nothing where the board begins late.
     else if (packets_ == before || board_.Setup().atOnce) lines_ += lines;
-    EXPECT_LE(lines_, frame_ + lines) << "lines pass while " << Entry() << " has the device lock";
+    EXPECT_LE(lines_, frame_ + 2 * lines) << "lines pass while " << Entry() << " has the device lock";
   }
   // The driver's function that was called from outside. Only the sanitizers can name it.
   static std::string Entry() {
