@@ -89,6 +89,7 @@ TEST_F(Direct3dCubes, AreReadByRowsOfMatrices) {
   struct Vertex { float x, y, z, w, sets[4][4]; };
   DWORD format = D3DFVF_XYZRHW | 4 << D3DFVF_TEXCOUNT_SHIFT;
   for (DWORD i = 0; i < 4; ++i) format |= D3DFVF_TEXCOORDSIZE(4, i);
+  constexpr float kEye[3] = {-4, 4, 7};  // nine long
   struct Case { uint32_t chip, hasVertexEngine; };
   for (const auto& [chip, hasVertexEngine] : {Case{0x0001, 1}, {0x0401, 1}, {0x0001, 0}}) {
     SCOPED_TRACE(testing::Message() << std::hex << chip << ", vertex engine " << hasVertexEngine);
@@ -106,7 +107,7 @@ TEST_F(Direct3dCubes, AreReadByRowsOfMatrices) {
           .Viewport(0, 0, 8, 8)
           .Stage(0, D3DTSS_TEXTUREMAP, white->Local()->lpSurfMore->dwSurfaceHandle)
           .Stage(3, D3DTSS_TEXTUREMAP, cube->Local()->lpSurfMore->dwSurfaceHandle)
-          .PixelConstants(3, std::array<float, 4>{0, 0, 3, 0})
+          .PixelConstants(3, std::array{kEye[0], kEye[1], kEye[2], 0.0f})
           .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{format});
       ASSERT_EQ(context.Send(states), DD_OK);
       DWORD name = 0;
@@ -122,17 +123,15 @@ TEST_F(Direct3dCubes, AreReadByRowsOfMatrices) {
             .Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{name});
         ASSERT_EQ(context.Send(set), DD_OK);
         for (uint32_t face = 0; face < 6; ++face) {
-          // Between the face and the eye, which looks along z: there it's thrown back to the face.
+          // Between the face and the eye: there it's thrown back to the face.
           float normal[3];
           for (int i = 0; i < 3; ++i)
-            normal[i] = (opcode == D3DSIO_TEXM3x3TEX ? 4 : 1) * kDirections[face][i] +
-                        (opcode != D3DSIO_TEXM3x3TEX && i == 2 && face < 4);
-          if (opcode != D3DSIO_TEXM3x3TEX && face == 5) normal[0] = 1, normal[2] = 0;
+            normal[i] = opcode == D3DSIO_TEXM3x3TEX ? 4 * kDirections[face][i] : kDirections[face][i] + kEye[i] / 9;
           Vertex corners[3] = {{0, 0, 0.5f, 1, {}}, {20, 0, 0.5f, 1, {}}, {0, 20, 0.5f, 1, {}}};
           for (Vertex& corner : corners)
             for (int row = 0; row < 3; ++row) {
               // All of the white texel counts, so only the sum of a row does.
-              const float parts[] = {normal[row] - 0.75f, 0.25f, 0.5f, row == 2 ? 3.0f : 0};
+              const float parts[] = {normal[row] - 0.75f, 0.25f, 0.5f, opcode == D3DSIO_TEXM3x3VSPEC ? kEye[row] : 0};
               std::copy_n(parts, 4, corner.sets[row + 1]);
             }
           host::D3dCommands draw;
