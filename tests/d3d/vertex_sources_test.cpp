@@ -372,4 +372,47 @@ TEST_F(Direct3dVertexSources, LeadFromEveryType) {
   }
 }
 
+// Vertices may leave out their normal or their colours. Those of the draw before had all of them.
+TEST_F(Direct3dVertexSources, LeadToNothingWhereVerticesHaveNone) {
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  host::D3dContext context(*directDraw, *target);
+  host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
+  states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_SPECULARENABLE, 1);
+  states.Render(D3DRS_AMBIENT, 0x102030).Render(D3DRS_DIFFUSEMATERIALSOURCE, D3DMCS_MATERIAL);
+  for (const DWORD operation : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) states.Stage(0, operation, D3DTOP_SELECTARG1);
+  for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) states.Stage(0, argument, D3DTA_DIFFUSE);
+  constexpr D3DCOLORVALUE kWhite = {1, 1, 1, 1};
+  states.Material({kWhite, kWhite, {}, {}, 1})
+      .Light(0, {D3DLIGHT_DIRECTIONAL, kWhite, {}, {}, {}, {0, 0, 1}, 1, 1, 1, 0, 0, 0, 0})
+      .LightOn(0, true);
+  ASSERT_EQ(context.Send(states), DD_OK);
+
+  constexpr DWORD kAll = D3DFVF_XYZ | D3DFVF_NORMAL | D3DFVF_DIFFUSE | D3DFVF_SPECULAR;
+  const auto draw = [&](DWORD format, DWORD isLit) {
+    std::vector<DWORD> corners;
+    for (const auto& [x, y] : {std::pair{-1, -1}, {9, -1}, {-1, 9}}) {
+      for (const float place : {float(x), float(y), 0.5f}) corners.push_back(plain::AsBits(place));
+      if (format & D3DFVF_NORMAL) corners.insert(corners.end(), {0, 0, plain::AsBits(-1)});
+      if (format & D3DFVF_DIFFUSE) corners.push_back(0x80405060);
+      if (format & D3DFVF_SPECULAR) corners.push_back(0x010203);
+    }
+    host::D3dCommands commands;
+    commands.Render(D3DRS_LIGHTING, isLit)
+        .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{format})
+        .Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size() / 3 * 4)})
+        .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    EXPECT_EQ(context.Send(commands, {.data = corners.data(), .bytes = DWORD(corners.size() * 4), .count = 3}), DD_OK);
+    return target->Read()[27];
+  };
+  struct Case { DWORD left, isLit, seen; };
+  for (const auto& [left, isLit, seen] : {Case{0, 0, 0x80415263}, {D3DFVF_SPECULAR, 0, 0x80405060},
+                                          {D3DFVF_DIFFUSE, 0, 0xFFFFFFFF}, {0, 1, 0xFFFFFFFF},
+                                          {D3DFVF_NORMAL, 1, 0xFF102030}}) {
+    draw(kAll, 1);
+    EXPECT_EQ(draw(kAll & ~left, isLit), seen) << std::hex << left;
+  }
+}
+
 }  // namespace

@@ -146,6 +146,7 @@ TEST(VertexTranslation, RefusesRowsThatDontExist) {
 TEST(VertexTranslation, PropagatesCopiesOnRequest) {
   const std::vector<Case> cases = {
       {{"mov r4, r1.yzxw", "mov r0, r4.yyyy"}, {3, 3, 3, 3}},
+      {{"mov r1, r1.yzxw", "mov r0, r1"}, {2, 3, 1, 4}},
       {{"mov r4, -c8", "rcp r0, r4.x"}, {-0.125f, -0.125f, -0.125f, -0.125f}},
       {{"rcp r4, r1", "mov r0, -r4.x"}, {-0.25f, -0.25f, -0.25f, -0.25f}},
       {{"rcp r1.x, r1.y", "mov r0.x, r1.x"}, {0.5f, 0, 0, 0}},
