@@ -5,6 +5,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
+#include "driver/draw2d/dev_surface.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -150,18 +151,40 @@ TEST_F(Configs, ShowDefaultModesBesideTheDesktop) {
   Start(1, 2);
   Paint(0);
   const uint32_t desktop = Head()->currentMode.primaryAddress;
-  Head()->mirror = {160, 120, 32, 60, desktop + (1 << 20), 0};
+  auto film = std::make_unique<host::Bitmap>(*session->heads[0], 160, 120);
+  host::Brush last(0xFF);
+  ASSERT_TRUE(film->IsDrivers() && host::Canvas(*film).Fill({159, 119, 160, 120}, last));
+  Head()->mirror = {160, 120, 32, 60, DevSurfaceOf(film->Object())->enginePlacement, 0};
   for (BOOL enable : {TRUE, FALSE}) {
     {
       const CDevLockGuard lock(session->Pdev());
       ASSERT_TRUE(DisplayRefreshDefaultModes(Manager(), Head(), enable));
     }
     EXPECT_EQ(session->board.Look(0).width, kWidth);
-    EXPECT_EQ(session->board.Look(1).width, enable ? 160u : 0u);
+    const host::Picture shown = session->board.Look(1);
+    EXPECT_EQ(shown.width, enable ? 160u : 0u);
+    for (uint32_t at = 0; at < shown.pixels.size(); ++at)
+      ASSERT_EQ(shown.pixels[at] != 0, at + 1 == shown.pixels.size()) << at;
     EXPECT_EQ(Head()->currentMode.primaryAddress, desktop);
   }
+  film.reset();
   session->Unload();
   EXPECT_EQ(session->LeftBehind(), "");
+}
+
+// A test picture has the board for itself until it ends.
+TEST_F(Configs, LetNothingBesideColourBars) {
+  Start(2, 2);
+  ASSERT_TRUE(Switch(0, TRUE, kConfigColourBars));
+  for (const uint32_t head : {0, 1}) {
+    for (const uint32_t type : {kConfigZoom, kConfigPartnerView, kConfigDefaultModes})
+      EXPECT_FALSE(Switch(head, TRUE, type)) << head << ", " << type;
+    const CDevLockGuard lock(session->Pdev());
+    EXPECT_FALSE(DisplayRefreshDefaultModes(Manager(), Head(head), TRUE));
+  }
+  ASSERT_TRUE(Switch(0, FALSE, kConfigColourBars));
+  ExpectShown(kWidth, kHeight, 1);
+  EXPECT_TRUE(Switch(1, TRUE, kConfigZoom));
 }
 
 // The first head's output goes to a view of the second one's desktop, which follows the pointer there.

@@ -141,6 +141,9 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
     for (const bool isTicking : {true, false}) {
       const std::vector<uint32_t> last = PixelsOf(*session, shown);
       artist.Draw(25);
+      host::Brush plain(0x123456);
+      for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()})
+        ASSERT_TRUE(host::Canvas(*target).Fill({20, 10, 90, 70}, plain));
       EXPECT_EQ(PixelsOf(*session, shown), last);
       const auto beam = [&] { return static_cast<LONG>(session->board.Load(PipeCurrentLine(0)) & kPipeLineMask); };
       while (beam() != 10) {}
