@@ -6,6 +6,7 @@
 #include "driver/display/configs/config_manager.h"
 #include "driver/display/head_table.h"
 #include "driver/display/mode_match.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -275,6 +276,38 @@ TEST(ViewModes, HaveTheShapeOfATelevision) {
   session.miniport.AlterReply(kRequestApplyConfig, {});
 }
 
+// Where the miniport wants that, a mode is offered only if there is memory for it, and looking for some keeps none.
+TEST(ViewModes, HaveRoomInMemory) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.modes = {{200, 120, 60}, {800, 600, 60}, {320, 240, 60}};
+  Session session(profile);
+  ASSERT_TRUE(session.Load());
+  for (const uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(200, 120, 32)) && session.heads[head]->EnableSurface());
+  session.miniport.AlterReply(kRequestWriteConfigB, [](host::Reply& reply) {
+    ModeRecord* records = static_cast<const ModeRecordsRequest*>(reply.input)->records;
+    for (uint32_t i = 0; i < reply.bytes[0]; ++i) records[i].outputMask |= kMaskMemoryTest;
+  });
+  CPdev* pdev = session.Pdev();
+  const auto chosen = [&] {
+    const CDevLockGuard lock(pdev);
+    CDisplayHead copy(pdev);
+    DisplayHeadCopy(&copy, pdev->displayHead);
+    copy.trial = 1;
+    PartnerViewParameters& view = copy.parameters.partnerView;
+    view = {};
+    view.view = view.bounds = {0, 0, 200, 120};
+    view.followedHead = 1;
+    return DisplaySetConfigType(pdev->displayConfigs, &copy, TRUE, kConfigPartnerView) ? copy.currentMode.width : 0;
+  };
+  for (uint32_t round = 0; round < 3; ++round) {
+    EXPECT_EQ(chosen(), 800u);
+    const LittleMemory memory(pdev, 2u << 20);  // a picture of that size would fit, but not two
+    EXPECT_EQ(chosen(), 320u);
+    EXPECT_EQ(chosen(), 320u);
+  }
+}
+
 // ---- The second output ----------------------------------------------------------------------------------------------
 
 // Those that nearly every output has come in a fixed order, behind the board's own.
@@ -301,15 +334,16 @@ TEST(SecondOutputModes, HaveAnOrder) {
                 session.heads[0]->EnableSurface());
     CPdev* pdev = session.Pdev();
     const CDevLockGuard lock(pdev);
+    std::array<uint32_t, 2> rates = {};  // the first, and how many
     const auto find = [&](uint32_t index) {
       CDisplayHead copy(pdev);
       DisplayHeadCopy(&copy, pdev->displayHead);
       copy.trial = 1;
       copy.mirror = {0, 0, 0, 0, 0, index};
       const ModeRecord& mode = copy.layoutMode;
-      return DisplayRefreshDefaultModes(pdev->displayConfigs, &copy, TRUE)
-                 ? Mode{mode.width, mode.height, mode.bitsPerPixel}
-                 : Mode{};
+      if (!DisplayRefreshDefaultModes(pdev->displayConfigs, &copy, TRUE)) return Mode{};
+      rates = {mode.refreshRates[0], mode.refreshCount};
+      return Mode{mode.width, mode.height, mode.bitsPerPixel};
     };
     std::vector<Mode> found;
     for (Mode mode; (mode = find(found.size()))[0];) found.push_back(mode);
@@ -320,11 +354,12 @@ TEST(SecondOutputModes, HaveAnOrder) {
     const ConfigBlock before = first;
     first.hasSelectedOutput = first.selectedOutput = 1;
     session.miniport.AlterReply(kRequestPreferredMode, [](host::Reply& reply) {
-      *reinterpret_cast<PreferredModeReply*>(&reply.bytes[0]) = {{kNoStandard, 1280, 960, 60}, 1};
+      *reinterpret_cast<PreferredModeReply*>(&reply.bytes[0]) = {{kNoStandard, 1280, 960, 72}, 1};
     });
     EXPECT_EQ(find(1), expected[1]);
     session.miniport.SetParameter(kParameterPreferredMode, 1, 1);
     EXPECT_EQ(find(1), (Mode{1280, 960, 32}));
+    EXPECT_EQ(rates, (std::array{72u, 1u}));  // also at a rate that the mode hasn't among others
     first.selectedOutput = 0;
     EXPECT_EQ(find(1), expected[1]);
     first = before;

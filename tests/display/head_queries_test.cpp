@@ -90,6 +90,11 @@ TEST_F(HeadQueries, ListTheModesOfAnOutput) {
   EXPECT_EQ(modes[1].id, 255);
   EXPECT_EQ(HeadModeListQuery(Pdev(), 0, 1, modes), 1u);
   EXPECT_EQ(HeadModeListQuery(Pdev(), 0, 0, modes), 0u);
+  // The mode that is shown is one of them in any case.
+  Pdev()->displayHead->currentMode.width = 210;
+  ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 3u);
+  EXPECT_EQ(modes[2].width, 210u);
+  Pdev()->displayHead->currentMode.width = 200;
 
   session.miniport.AlterReply(kRequestHeadInfo, Alter<OutputInformation>([](auto& info) { info.hasCurrentMode = 1; }));
   ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 1u);

@@ -1,5 +1,6 @@
 // Each type of configuration is switched on and off, and the outputs show what it makes of the desktop.
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "driver/core/device_lock.h"
@@ -211,6 +212,11 @@ TEST_F(Configs, ShowAViewOfThePartner) {
   EXPECT_TRUE(Apply(0, kConfigPartnerView, &asked));
   EXPECT_EQ(view.left, 8);
   EXPECT_EQ(view.bottom, 40);
+  // One that begins on the desktop and ends beside it changes nothing.
+  asked.view = {176, 20, 216, 40};
+  Apply(0, kConfigPartnerView, &asked);
+  EXPECT_EQ((std::array{view.left, view.top, view.right, view.bottom}), (std::array<LONG, 4>{8, 10, 58, 40}));
+  asked.view = view;
 
   // With a layout of its own it is switched on anew.
   asked.ownLayout = asked.rotation = 1;
@@ -329,6 +335,30 @@ TEST_F(Configs, GiveAnOutputItsOwnTimings) {
   asked.refresh = 85;
   EXPECT_FALSE(Apply(0, kConfigTimings, &asked));
   EXPECT_EQ(stored.refresh, 75u);
+}
+
+// An output that doesn't know its timing has the first one of its monitor's that it can take.
+TEST_F(Configs, FindATimingForAnOutput) {
+  for (const uint32_t good : {3, 9}) {
+    Start(1, 1);
+    ASSERT_TRUE(Switch(0, TRUE, kConfigTimings));
+    session->miniport.AlterReply(kRequestCustomTimingQuery, [](host::Reply& reply) {
+      reinterpret_cast<TimingReply*>(reply.bytes.data())->valid = 0;
+    });
+    session->miniport.AlterReply(kRequestConfigKeyQuery, [](host::Reply& reply) {
+      const uint32_t index = static_cast<const ListedTimingRequest*>(reply.input)->index;
+      *reinterpret_cast<ListedTimingReply*>(reply.bytes.data()) = {{640, 480, 70 + index}, index < 5};
+    });
+    session->miniport.AlterReply(kRequestOutputTiming, [&](host::Reply& reply) {
+      const uint32_t refresh = static_cast<const OfferTimingRequest*>(reply.input)->words[2];
+      auto& answer = *reinterpret_cast<OfferTimingReply*>(reply.bytes.data());
+      answer.timing.words[0] = refresh;
+      answer.status = refresh >= 70 + good;
+    });
+    TimingParameters asked = Head()->parameters.timing;
+    EXPECT_EQ(Apply(0, kConfigTimings, &asked), good < 5);
+    EXPECT_EQ(Head()->parameters.timing.refresh, good < 5 ? 73u : asked.refresh);
+  }
 }
 
 // The miniport has names of its own for what a user can adjust.
