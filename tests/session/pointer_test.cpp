@@ -231,8 +231,23 @@ TEST_F(Pointer, ChangesItsShape) {
     EXPECT_EQ(Set(tinted, {0, 0}, {50, 40}), alpha == 0x80 ? SPS_DECLINE : SPS_ACCEPT_NOEXCLUDE) << alpha;
   }
 
-  // Without any surface, and without a rectangle.
+  // Its colours may lie in the board's memory, and change there for the next shape.
   SURFOBJ* desktop = Display().Surface();
+  Shape last(Display(), Kind::Colour, 40, 30, 7);
+  host::Bitmap onBoard(Display(), 40, 30);
+  ASSERT_TRUE(onBoard.IsDrivers());
+  for (int round = 0; round < 2; ++round) {
+    host::Brush green(0x00FF00);
+    EXPECT_TRUE(!round || host::Canvas(*last.colour).Fill({5, 6, 30, 20}, green));
+    EXPECT_TRUE(host::Canvas(onBoard).Copy({0, 0, 40, 30}, *last.colour, {0, 0}));
+    onBoard->iUniq += round;
+    ASSERT_EQ(session->driver->DrvSetPointerShape(desktop, last.mask.Object(), onBoard.Object(), nullptr, 0, 0, 50, 40,
+                                                  nullptr, 0),
+              SPS_ACCEPT_NOEXCLUDE);
+    ExpectShown(last, {50, 40});
+  }
+
+  // Without any surface, and without a rectangle.
   EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, nullptr, nullptr, 0, 0, 9, 9, nullptr, 0),
             SPS_DECLINE);
   EXPECT_EQ(

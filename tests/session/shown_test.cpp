@@ -470,8 +470,15 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     watcher.Cover({{0, 0, 80, 50}});
     EXPECT_TRUE(canvas.Fill({5, 6, 50, 30}, red));
     EXPECT_FALSE(watcher.IsTold());
-    // A window has one at a time, and drawing is as before when nobody watches any longer.
+    // Each goes by itself.
     const CPdev* pdev = session->Pdev();
+    Watcher other(*session, {10, 5, 60, 45});
+    watcher.Watch(FALSE);
+    ASSERT_EQ(pdev->damageNotifiers, other.notifier);
+    EXPECT_EQ(other.notifier->next, nullptr);
+    other.Watch(FALSE);
+    // A window has one at a time, and drawing is as before when nobody watches any longer.
+    watcher.Watch(TRUE);
     watcher.Cover({});
     watcher.Watch(TRUE);
     ASSERT_EQ(pdev->damageNotifiers, watcher.notifier);
