@@ -5,6 +5,7 @@
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/command_buffer.h"
+#include "host/engine/process.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -206,6 +207,27 @@ TEST_F(Resources, UserMemoryIsRefusedAfterAnOverrun) {
   address[resource.request.size] = guard;
   EXPECT_EQ(SurfaceGetAddress(&resource, nullptr, 1, kViewAccessBoth), address);
   GpuResourceReleaseMemory(&resource);
+}
+
+// The driver writes there itself. A program may give its memory later.
+TEST_F(Resources, MemoryOfProgramsIsWritableOrRefused) {
+  host::Process program;
+  host::InProcess inside(program);
+  struct { uint32_t reserved[2]; void* memory; } record = {};
+  const void* surface = &record;
+  CGpuSurfaceResource resource;
+  Ask(resource, MemoryKind::ClientUser, kAnyColumn, 64, 64);
+  resource.request.userWord = reinterpret_cast<uint32_t>(&surface);
+  ASSERT_TRUE(resource.AllocateMemory(layout));
+  const auto address = [&] { return SurfaceGetAddress(&resource, nullptr, 1, kViewAccessBoth); };
+  EXPECT_EQ(address(), nullptr);
+  record.memory = program.Allocate(resource.request.size + kGuardBytes);
+  program.Protect(record.memory, 1, host::Access::Read);
+  EXPECT_EQ(address(), nullptr);
+  program.Protect(record.memory, 1, host::Access::ReadWrite);
+  EXPECT_EQ(address(), record.memory);
+  GpuResourceReleaseMemory(&resource);
+  program.Free(record.memory);
 }
 
 TEST_F(Resources, AnUnfencedUseGetsOneFence) {

@@ -37,15 +37,17 @@ TEST(ConvertedLayouts, ShowRowsWithoutGapsAndComeBack) {
       uint8_t* pixels = SurfaceLock(surface.get(), kLockReadWrite, nullptr);
       ASSERT_TRUE(pixels);
       ASSERT_EQ(SurfaceGetPitch(surface.get()), width * bytes);
-      // A second lock sees the same.
+      // A second lock sees the same, and the window next to it shows another surface.
       EXPECT_EQ(SurfaceLock(surface.get(), kLockRead, nullptr), pixels);
       SurfaceUnlock(surface.get());
+      EXPECT_TRUE(SurfaceLock(neighbour.get(), kLockReadWrite, nullptr));
       for (uint32_t i = 0; i < width * height; ++i) {
         uint32_t pixel = 0;
         memcpy(&pixel, pixels + i * bytes, bytes);
         ASSERT_EQ(pixel, before[i]) << i % width << ", " << i / width;
       }
       memset(pixels + (height - 1) * width * bytes, 0x55, width * bytes);
+      SurfaceUnlock(neighbour.get());
       SurfaceUnlock(surface.get());
       std::vector<uint32_t> after = before;
       std::fill(after.end() - width, after.end(), 0x55555555 & mask);

@@ -2,10 +2,12 @@
 #include "driver/surface/surface.h"
 
 #include <cstring>
+#include <functional>
 #include <numeric>
 #include <vector>
 
 #include "driver/core/features.h"
+#include "driver/surface/cube_borders.h"
 #include "driver/surface/process_memory.h"
 #include "tests/session/surfaces.h"
 
@@ -16,6 +18,7 @@ constexpr uint32_t kMB = 1u << 20;
 class Surfaces : public testing::Test {
  protected:
   void SetUp() override {
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load());
     ASSERT_TRUE(session.EnableHead(0));
     pdev = session.Pdev();
@@ -234,6 +237,62 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
   }
 }
 
+// Whoever is refused something halfway gives back the rest.
+TEST_F(Surfaces, AreMadeWholeOrLeaveNothing) {
+  AnnounceHeap();
+  CDevLockGuard lock(pdev);
+  const std::unique_ptr<CSurface> plain(Create(Request(Format::A8R8G8B8, 64, 64)));
+  const std::unique_ptr<CSurface> greys(Create(Request(Format::V8U8, 64, 64)));
+  CSurfaceRequest ofCube = Request(Format::A8R8G8B8, 32, 32, kSurfaceLocal | kSurfaceMipmapped | kSurfaceCube);
+  ofCube.column = kColumnTexture;
+  ofCube.levels = 6;
+  const std::unique_ptr<CMipCubeTexture> cube(SurfaceCreateTexture(pdev, &ofCube));
+  ASSERT_TRUE(plain && greys && cube);
+
+  const auto makeBorders = [&] {
+    CSurface* top = CubeCompanionCreate(cube.get());
+    const std::unique_ptr<CMipCubeTexture> companion(top ? top->container : nullptr);
+  };
+  std::vector<std::function<void()>> ways = {[&] { delete SurfaceCreateView(plain.get(), nullptr); },
+                                             [&] { delete SurfaceCreateConverted(greys.get()); }, makeBorders};
+  struct Case { uint32_t format, width, height, depth, flags; };
+  static constexpr Case kCases[] = {
+      {Format::A8R8G8B8, 64, 1, 1, kSurfaceLocal},  // also as a buffer
+      {Format::DXT1, 36, 36, 1, kSurfaceLocal},
+      {Format::YUY2, 720, 480, 1, kSurfaceLocal | kSurfaceConverter},
+      {Format::R5G6B5, 40, 30, 1, kSurfaceNonLocal},
+      {Format::R5G6B5, 40, 30, 1, kSurfacePlacements},
+      {Format::DXT1, 60, 36, 1, kSurfaceLocal | kSurfaceMipmapped},
+      {Format::L8, 15, 15, 1, kSurfaceNonLocal | kSurfaceMipmapped | kSurfaceCube},
+      {Format::R5G6B5, 32, 16, 4, kSurfacePlacements | kSurfaceMipmapped | kSurfaceVolume},
+      {Format::A8R8G8B8, 32, 16, 1, kSurfaceSystem | kSurfaceMipmapped},
+  };
+  for (const Case& test : kCases)
+    ways.push_back([&] {
+      CSurfaceRequest request = Request(test.format, test.width, test.height, test.flags);
+      request.column = kColumnTexture;
+      request.depth = test.depth;
+      request.levels = 4;
+      if (test.flags & kSurfaceMipmapped) delete SurfaceCreateTexture(pdev, &request);
+      else delete SurfaceCreate(pdev, &request);
+    });
+  for (uint32_t way = 0; way < ways.size(); ++way) {
+    ways[way]();  // lists keep their memory
+    const std::string before = session.LeftBehind();
+    const uint32_t free = LocalFree();
+    bool isRefused = true;
+    for (uint32_t k = 1; isRefused; ++k) {
+      SCOPED_TRACE(testing::Message() << "way " << way << ", refusal " << k);
+      host::RefuseAllocation(k);
+      ways[way]();
+      isRefused = host::AllocationsAsked() >= k;
+      host::RefuseAllocation(0);
+      ASSERT_EQ(LocalFree(), free);
+      ASSERT_TRUE(session.LeftBehind() == before);
+    }
+  }
+}
+
 // ---- Images in the process's memory --------------------------------------------------------------------------------
 
 TEST_F(Surfaces, ShowTheirPixelsInTheProcess) {
@@ -393,6 +452,13 @@ TEST_F(Surfaces, ShareOneImageOfTheHeapInTheirProcess) {
 // A lock that gets no memory says so; its unlock leaves the surface as it was, and the next lock works.
 TEST_F(Surfaces, SurviveTheRefusalOfEachThingThatALockNeeds) {
   AnnounceHeap();
+  {  // once for all: the list of processes keeps its memory
+    host::Process process;
+    host::InProcess context(process);
+    CSurface* surface = CreateWithImage();
+    Fill(surface, 1);
+    Delete(surface);
+  }
   for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
     uint32_t refused = 0;
     for (uint32_t k = 1;; ++k) {
@@ -428,8 +494,8 @@ TEST_F(Surfaces, SurviveTheRefusalOfEachThingThatALockNeeds) {
 TEST_F(Surfaces, LeaveMemoryOfGoneDevicesToTheirProcess) {
   for (const bool otherHeadStays : {false, true}) {
     SCOPED_TRACE(otherHeadStays);
-    host::Process returning, ending, staying;
-    for (host::Process* process : {&returning, &ending, &staying}) {
+    host::Process returning, ending, staying[2];
+    for (host::Process* process : {&returning, &ending, &staying[0], &staying[1]}) {
       host::InProcess context(*process);
       AnnounceHeap();
       CSurface* surfaces[] = {CreateWithImage(), Create(Request(Format::DXT1, 36, 36, kSurfaceNonLocal))};
@@ -439,30 +505,30 @@ TEST_F(Surfaces, LeaveMemoryOfGoneDevicesToTheirProcess) {
       }
       RemoveHeap();
     }
-    EXPECT_EQ(UserMemory(), userMemory + 6);
+    EXPECT_EQ(UserMemory(), userMemory + 8);
     ASSERT_TRUE(!otherHeadStays || session.EnableHead(1));
     pdev->enabled = 0;
     session.DisableHead(0);
-    EXPECT_EQ(UserMemory(), userMemory + 6);
+    EXPECT_EQ(UserMemory(), userMemory + 8);
     ending.End();
-    EXPECT_EQ(UserMemory(), userMemory + 4);
+    EXPECT_EQ(UserMemory(), userMemory + 6);
 
     ASSERT_TRUE(session.EnableHead(0));
     pdev = session.Pdev();
     pdev->enabled = 1;
     Delete(Create(Request(Format::A8R8G8B8, 64, 64)));
-    EXPECT_EQ(UserMemory(), userMemory + 4);
+    EXPECT_EQ(UserMemory(), userMemory + 6);
     {
       host::InProcess context(returning);
       Delete(Create(Request(Format::A8R8G8B8, 64, 64)));
-      EXPECT_EQ(UserMemory(), userMemory + 2);
+      EXPECT_EQ(UserMemory(), userMemory + 4);
     }
-    EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 1u);
+    EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 2u);
 
     pdev->enabled = 0;
     session.Unload();
     EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 0u);
-    staying.End();
+    for (host::Process& process : staying) process.End();
     EXPECT_EQ(UserMemory(), userMemory);
     ASSERT_TRUE(session.Load() && session.EnableHead(0));
     pdev = session.Pdev();
