@@ -207,6 +207,55 @@ TEST_F(ClientLateDraws, TexturesChangeRightBehindTheirDraws) {
   }
 }
 
+// All in one call: each cell is drawn, read, and written over with what the next one should have.
+TEST_F(ClientLateDraws, PixelsMoveRightBehindTheirDraws) {
+  constexpr uint32_t kRow = kCell, kPixels = kCell * kCell;
+  auto* const user = static_cast<uint32_t*>(memory());
+  uint32_t *const source = user, *const read = user + kCells * kPixels;
+  GlCommands all;
+  for (uint32_t i = 0; i < kCells; ++i) {
+    std::fill_n(source + i * kPixels, kPixels, Colour(i));
+    const auto corners = Quad(i, Bytes(kCells - i));
+    ClientPixelCopy copy;
+    copy.resource = client::kBack;
+    copy.area.left = 20 + i % kAcross * kCell;
+    copy.area.top = 10 + i / kAcross * kCell;
+    copy.area.right = copy.area.left + kCell;
+    copy.area.bottom = copy.area.top + kCell;
+    copy.bitmap = {0, 0, kCell, kCell};
+    copy.order = kPixelsBgra;
+    copy.rowLength = kRow;
+    copy.sizeCode = 2;
+    copy.address = reinterpret_cast<uint32_t>(read + i * kPixels);
+    all.Vertices(host::kGlQuads, kInput, corners.data(), 4).Packet(kPacketCopyPixels, 1, copy);
+    copy.isUpload = 1;
+    copy.address = reinterpret_cast<uint32_t>(source + i * kPixels);
+    all.Vertices(host::kGlQuads, kInput, corners.data(), 4).Packet(kPacketCopyPixels, 1, copy);
+  }
+  ASSERT_EQ(program->Send(all), 0u);
+  for (uint32_t i = 0; i < kCells * kPixels; ++i)
+    ASSERT_EQ(read[i] & 0xFFFFFF, Colour(kCells - i / kPixels)) << i / kPixels;
+  EXPECT_EQ(Wrong(), "");
+
+  // The same with the texels of a texture that all cells have.
+  MakeTexture(0);
+  const ClientCreateBufferReply pages = program->MakePages(kBuffer, kCells * kSide * kSide * 4);
+  GlCommands textured;
+  textured.Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100});
+  for (uint32_t i = 0; i < kCells; ++i) {
+    const uint32_t start = i * kSide * kSide * 4;
+    std::fill_n(reinterpret_cast<uint32_t*>(pages.address + start), kSide * kSide, 0xFF000000 | Colour(i));
+    ClientTextureUpload upload = {};
+    upload.buffer = kBuffer;
+    upload.deviceAddress = pages.deviceAddress + start;
+    upload.destination = kTexture;
+    upload.box = {0, 0, 0, kSide, kSide, 1};
+    textured.Packet(kPacketUploads, 1, upload).Append(Textured(i));
+  }
+  ASSERT_EQ(program->Send(textured), 0u);
+  EXPECT_EQ(Wrong(), "");
+}
+
 // Buffers belong to the program. It writes there again once its slot has the draw's number, or gives them away.
 TEST_F(ClientLateDraws, BuffersChangeWhenTheirDrawsAreDone) {
   for (const uint32_t kind : {uint32_t{kBufferInVideoMemory}, uint32_t{kBufferInPages}, uint32_t{kBufferOfClient}})
