@@ -129,7 +129,9 @@ TEST_F(PanelRequests, ReachTheMiniport) {
   });
   const auto raw = session.Ask(kAskRawData, {1, 0, 0});
   EXPECT_EQ(raw[511], 0x07070707u);
-  EXPECT_EQ(raw.Part(513, 24), (Words{583, 19560, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+  Words tail = {kFailed, 583, 19560};
+  tail.resize(25);
+  EXPECT_EQ(raw.Part(512, 25), tail);
   EXPECT_EQ(session.Panel().Ask(0x80000003).result, 0u);
   EXPECT_EQ(session.Panel().Ask(kAskSecondOutput).result, kFailed);  // this board has no second output for films
 
@@ -190,9 +192,10 @@ TEST_F(PanelRequests, ListModesAndTellOfTheHead) {
     const uint32_t words[] = {isThere--, 77};
     std::memcpy(reply.bytes.data(), words, sizeof words);
   });
-  EXPECT_EQ((Words{session.Ask(kAskMiniportWord, {2})[0], session.Ask(kAskMiniportWord, {2})[0],
-                   session.Ask(kAskMiniportWord, {3})[0]}),
-            (Words{77, 0, 0}));
+  session.miniport.AlterReply(kRequest2320A4, [](host::Reply& reply) { reply.bytes[0] = 66; });
+  EXPECT_EQ((Words{session.Ask(kAskMiniportWord, {1})[0], session.Ask(kAskMiniportWord, {2})[0],
+                   session.Ask(kAskMiniportWord, {2})[0], session.Ask(kAskMiniportWord, {3})[0]}),
+            (Words{66, 77, 0, 0}));
 
   // Those who follow the head hear of a change when a utility says so, and once.
   host::Process process;

@@ -71,6 +71,25 @@ TEST(CommandPrograms, RunFromWhereverTheStoreLies) {
   }
 }
 
+// While their device sleeps, others may have the memory that the board had for them.
+TEST(CommandPrograms, SleepWithTheirDevice) {
+  for (const bool isLocal : {false, true}) {
+    SCOPED_TRACE(isLocal);
+    host::BoardProfile profile = isLocal ? host::LocalRingsProfile() : host::PlainProfile();
+    if (isLocal) profile.miniport.capabilities = 0;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface());
+    const CCmdProgram* const program = session.Pdev()->programs.prelude2d;
+    for (const bool isAwake : {true, false, true}) {
+      ASSERT_TRUE(session.heads[0]->AssertMode(isAwake));
+      EXPECT_EQ(program->built, isAwake || !isLocal);
+    }
+    CDevLockGuard lock(session.Pdev());
+    EngineDrainWait(session.Pdev()->adapter);
+    EXPECT_EQ(RunProgram(session, program), kPrelude2d);
+  }
+}
+
 TEST(CommandPrograms, HaveNothingToSayWithAPalette) {
   Session session;
   ASSERT_TRUE(session.Load());
