@@ -44,7 +44,7 @@ TEST(StageMerging, KeepsTheResult) {
       for (CombinerOperand& operand : operands)
         operand = {kRegisters[below(8)], uint8_t(below(2)), uint8_t(below(2) ? 0 : below(5))};
       constexpr uint8_t kTargets[] = {0, 1, 4, 4, 5};
-      return MakeCombinerHalf(operation, operands, {kTargets[below(5)], 0, true});
+      return MakeCombinerHalf(operation, operands, {kTargets[below(5)], 0, below(2) != 0});
     };
     PixelCombinerStage stages[kMostPixelStages];
     uint32_t count = 11 + below(6);
