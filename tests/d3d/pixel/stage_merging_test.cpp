@@ -47,7 +47,7 @@ TEST(StageMerging, KeepsTheResult) {
       return MakeCombinerHalf(operation, operands, {kTargets[below(5)], 0, below(2) != 0});
     };
     PixelCombinerStage stages[kMostPixelStages];
-    uint32_t count = 11 + below(6);
+    uint32_t count = 11 + below(12);
     for (uint32_t k = 0; k < count; ++k) {
       constexpr CombinerOperation kOperations[] = {kCombineTake, kCombineMultiplyAdd, kCombineMix,
                                                    kCombineAdd,  kCombineDot4,        kCombineChooseByHalf};
