@@ -530,14 +530,14 @@ TEST(DisplayChanges, ShowWhatWasAskedForLast) {
   }
 }
 
-TEST(DisplayChanges, KeepFilmsAndRampsWhereDesktopsCoverOthers) {
+TEST(DisplayChanges, LeaveTheRestWhereDesktopsCoverOthers) {
   constexpr Change kWide = {Kind::ChooseWide, 0, TRUE}, kPlain = {Kind::ChooseWide}, kFilm = {Kind::Film, 1},
                    kView = {Kind::View, 1, 1, 4}, kEndView = {Kind::EndView, 1}, kMode = {Kind::SetMode, 0, 0, 0, 1},
                    kOther = {Kind::View, 0, 0, 4}, kEndOther = {Kind::EndView, 0}, kInvert = {Kind::Ramps, 0, 0, 0, 1},
-                   kRestore = {Kind::Ramps};
+                   kRestore = {Kind::Ramps}, kUpper = {Kind::View, 0, 1, 1}, kSameMode = {Kind::Smaller, 1};
   Board board(0);
   for (const Change& change :
        {kFilm, kWide, kMode, kView, kInvert, kEndView, kView, kFilm, kFilm, kRestore, kEndView, kOther, kInvert,
-        kEndOther, kRestore, kPlain, kMode})
+        kEndOther, kRestore, kUpper, kSameMode, kEndOther, kPlain, kMode})
     ASSERT_TRUE(board.Make(change) && board.story.find("refused") == std::string::npos) << board.story;
 }

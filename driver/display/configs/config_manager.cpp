@@ -271,9 +271,11 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
 // While the other head's desktop covers its output, head 1 has nothing to show a picture on.
 BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
   if (head->headIndex != 1 || head->spanningOwner) return TRUE;
-  const CDisplayConfig* other = ShownOf(manager, manager->heads[0]);
+  uint32_t outputs = 0;
+  for (const CDisplayConfig* other : {ShownOf(manager, manager->heads[0]), ShownDesktop(manager, manager->heads[0])})
+    if (other) outputs |= other->mode.outputMask;
   // The panel may have given it back.
-  return !other || !(other->mode.outputMask & kMaskShownOn[1]) || IsOutputOnHead(head->adapter->headTable, 1, 1);
+  return !(outputs & kMaskShownOn[1]) || IsOutputOnHead(head->adapter->headTable, 1, 1);
 }
 
 // Becomes the head's configuration without reaching the hardware.
