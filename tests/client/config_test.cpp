@@ -134,3 +134,39 @@ TEST(ClientConfigs, TellWhichHeadHasStereo) {
     }
   }
 }
+
+// Of boards that draw together the first one that reaches the machine's memory is 0. The newest device comes first.
+TEST(ClientConfigs, NumberTheBoards) {
+  struct Case { bool reaches[2]; uint32_t views[2]; };
+  for (const Case& c :
+       {Case{{false, false}, {2, 1}}, {{true, false}, {0, 1}}, {{false, true}, {1, 0}}, {{true, true}, {1, 0}}}) {
+    SCOPED_TRACE(testing::Message() << c.reaches[0] << c.reaches[1]);
+    const auto profile = [&](uint32_t board) {
+      host::BoardProfile made = host::PlainProfile(1);
+      made.miniport.features |= kFeature3d;
+      if (c.reaches[board]) made.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+      return made;
+    };
+    Session session(profile(0));
+    host::Board board(profile(1).board);
+    host::Miniport miniport(board, profile(1).miniport);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface() &&
+                session.heads[0]->EnableDirectDraw());
+    {
+      host::Display second(*session.driver, miniport.Device(0));
+      ASSERT_TRUE(second.EnablePdev(host::Mode(1024, 768, 32)) && second.EnableSurface() && second.EnableDirectDraw());
+      for (const uint32_t i : {0, 1}) {
+        Program program(session, {0, 0, 50, 50});
+        if (i) program.device = &second;
+        ClientConfigReply config = {};
+        ClientHeadReply head = {};
+        ASSERT_EQ(program.Ask(ClientGetConfig(), &config) | program.Ask(ClientQueryHead(), &head), 0u);
+        EXPECT_EQ(config.nonLocalMemory, c.reaches[i]);
+        EXPECT_EQ(config.usesAllBoards, 0u);
+        EXPECT_EQ(head.view, c.views[i]) << i;
+      }
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind() + miniport.LeftBehind(), "");
+  }
+}
