@@ -551,6 +551,28 @@ TEST_F(ClientStates, LightWithChosenColours) {
     }
 }
 
+// Highlights are as wide as each side's own material has them.
+TEST_F(ClientStates, ShineOnBothSides) {
+  D3DLIGHT7 sun = {};
+  sun.dltType = D3DLIGHT_DIRECTIONAL;
+  sun.dcvSpecular = {1, 1, 1, 0};
+  sun.dvDirection = {0, 0, 1};
+  struct Case { float back; uint32_t isOneColour; };  // else they lie on top of textures
+  for (const auto& [back, isOneColour] : {Case{1, 1}, {16, 1}, {1, 0}, {16, 0}}) {
+    D3DMATERIAL7 material = {};
+    material.specular = {1, 1, 1, 1};
+    material.power = 17 - back;
+    host::GlCommands commands;
+    commands.Render(D3DRS_LIGHTING, 1).Light(0, sun).LightOn(0, true).Material(kFaceFront, material);
+    material.power = back;
+    commands.Material(kFaceBack, material).State(kStateTwoSided, 1).State(kStateBackFaces, D3DCULL_CCW);
+    commands.State(kStateOneColour, isOneColour).Render(D3DRS_SPECULARENABLE, 1);
+    const Words start = Space() + commands.Words();
+    EXPECT_EQ(Shown(start + Body({0.4f, 0, 0.917f}, 0))[0] > 0x808080, back != 1);
+    EXPECT_EQ(Shown(start + Body({0.4f, 0, -0.917f}, 0, true))[0] > 0x808080, back == 1);
+  }
+}
+
 // A program that has said nothing of its backs doesn't get those of others.
 TEST_F(ClientStates, HaveMaterialsOfTheirOwn) {
   const Words both = Space() + Lit() + Words{kPacketStates, 2, kStateTwoSided, 1, kStateBackFaces, D3DCULL_CCW};
