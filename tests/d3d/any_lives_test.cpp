@@ -122,6 +122,7 @@ TEST(Direct3dLives, EndInAnyOrder) {
     profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     Session session(profile);
     session.miniport.SetOption("DirectX.VertexBuffers", 0x101);
+    host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
     ASSERT_TRUE(session.Load());
     std::mt19937 random(chip + Given("SEED"));
     const auto any = [&](uint32_t below) { return random() % below; };

@@ -57,6 +57,7 @@ void CallOn(const Desktop& desktop, uint32_t calls) {
   for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender", "3D.OGLTearingFree"})
     session.miniport.SetOption(option, desktop.hasDeepSurfaces);
   session.miniport.SetOption("3D.AAMode", desktop.hasDeepSurfaces ? 0x51 : 0);
+  host::RefuseAllocation(1);  // without its pools the driver asks for the smallest object, and has to give it back
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, desktop.bits)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
