@@ -151,6 +151,19 @@ TEST_F(VideoComponent, MakesPicturesOutOfOthers) {
     ASSERT_TRUE(source->Write(before));  // while the board hasn't drawn yet
     EXPECT_EQ(Difference(target->Read(), operation.expected), "");
     ASSERT_TRUE(source->Write(from));
+    // What is told to be done is, also when memory is refused.
+    bool isOver = false;
+    for (uint32_t k = 1; !isOver; ++k) {
+      ASSERT_TRUE(target->Write(before));
+      host::RefuseAllocation(k);
+      const HRESULT result = function.Blit(block, *target, kAll);
+      isOver = host::AllocationsAsked() < k;
+      host::RefuseAllocation(0);
+      if (result == DD_OK) {
+        EXPECT_EQ(Difference(target->Read(), operation.expected), "") << k;
+      }
+      ASSERT_TRUE(!isOver || result == DD_OK);
+    }
   }
 
   // A part of the picture to a part of the target.
