@@ -700,6 +700,43 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   EXPECT_EQ(show(commands).width, kOutputWidth);
 }
 
+// A frame of another size finds no memory. Until the next one comes, nobody shows what is gone.
+TEST_F(CommandSurfaces, GoOnWithFramesAfterRefusals) {
+  Start(kFeatureMirror);
+  Commands commands(*session, process);
+  ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
+  const auto send = [&](uint32_t width, uint32_t grey) {
+    std::memset(&commands.As<uint8_t>(1024), int(grey), 32 * 24 * 4);
+    auto& block = commands.As<VideoStreamBlock>() = {};
+    block.width = width;
+    block.height = width * 3 / 4;
+    block.format = kStreamX8R8G8B8;
+    block.pixels = commands.Address(1024);
+    commands.Lock();
+  };
+  const auto look = [&] {
+    session->board.Run();
+    for (int i = 0; i < 2; ++i) session->board.Blank(1);
+    const host::Picture shown = session->board.Look(1);
+    return shown.width ? host::NarrowColour(shown.At(80, 60)) & 0xFF : 0;
+  };
+  send(16, 0x20);
+  EXPECT_EQ(look(), 0x20u);
+  bool isOver = false;
+  for (uint32_t k = 1, grey = 0x28; !isOver; ++k, grey += 8) {
+    SCOPED_TRACE(k);
+    host::RefuseAllocation(k);
+    send(k & 1 ? 32 : 16, grey);
+    isOver = host::AllocationsAsked() < k;
+    host::RefuseAllocation(0);
+    EXPECT_TRUE(session->Panel().SetColour(3, host::ControlPanel::kHue, LONG(k % 2)));  // draws the last frame again
+    const uint32_t shown = look();
+    EXPECT_TRUE(!shown || (shown + 9 >= grey && shown <= grey + 1)) << shown;  // this one, the last one, or none
+    send(k & 1 ? 32 : 16, grey);
+    EXPECT_NEAR(int(look()), int(grey), 1);
+  }
+}
+
 // Memory beside the board's own, by its address; never anybody else's.
 TEST_F(CommandSurfaces, CopyMemoryOfSurfaces) {
   Start();

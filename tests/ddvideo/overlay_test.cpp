@@ -907,18 +907,25 @@ TEST_F(Overlays, LetTheDesktopThrough) {
   EXPECT_EQ(wrong, 0u);
 }
 
-// Another film came first, and is smaller.
-TEST_F(Overlays, HaveAllTheirColumns) {
-  ASSERT_NO_FATAL_FAILURE(Start());
-  const std::vector<uint32_t> desktop = Look();
-  const auto small = directDraw->Create({.width = 8, .height = 8, .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
-  ASSERT_TRUE(small);
-  ASSERT_EQ(small->UpdateOverlay(*screen, {0, 0, 8, 8}, {0, 0, 8, 8}), DD_OK);
-  ASSERT_EQ(small->HideOverlay(*screen), DD_OK);
-  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
-  const Wish wish = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}};
-  ASSERT_EQ(Show(wish), DD_OK);
-  EXPECT_EQ(Difference(Look(), desktop, wish), "");
+// Another film came first, is smaller, and stays longer.
+TEST_F(Overlays, HaveAllTheirColumnsAndGo) {
+  for (const bool isDrawn : {false, true}) {
+    SCOPED_TRACE(isDrawn);
+    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
+    const std::vector<uint32_t> desktop = Look();
+    auto small = directDraw->Create({.width = 8, .height = 8, .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(small);
+    ASSERT_EQ(small->UpdateOverlay(*screen, {0, 0, 8, 8}, {0, 0, 8, 8}), DD_OK);
+    ASSERT_EQ(small->HideOverlay(*screen), DD_OK);
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+    const Wish wish = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}};
+    ASSERT_EQ(Show(wish), DD_OK);
+    EXPECT_EQ(Difference(Look(), desktop, wish), "");
+    film.reset();
+    EXPECT_EQ(Look(), desktop);
+    small.reset();
+    Stop();
+  }
 }
 
 // From one column to the next the light changes little by little.
