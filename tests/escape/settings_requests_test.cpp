@@ -123,6 +123,7 @@ TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
   session.Unload();
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 8)) && session.heads[0]->EnableSurface());
   EXPECT_EQ(Show(kGrey), (Words{1, 1, 2}));
+  EXPECT_EQ(Change(kDeep, 1, true, 5), (Words{1, 0x60006, 200, 120, 32}));
   EXPECT_EQ(Change(kPlain, 1, false, 5), (Words{1, 0x60006, 200, 120, 32}));
 }
 

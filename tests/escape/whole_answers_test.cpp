@@ -453,6 +453,7 @@ TEST_F(WholeAnswers, TakeParametersOneByOne) {
     films[1 + i] = 11 + i;
   }
   Compare(get(kFeatureDefaultModes), films);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureDefaultModes})[0], 11u);
   Compare(get(kFeatureDefaultModes, 1 << 2), {1 << 2, 0, 0, 13});
   const std::pair<uint32_t, uint32_t> kStored[] = {
       {kParameterMirrorMayAttach, 11}, {kParameterMirrorAspect, 12}, {kParameterMirrorCut, 13},
