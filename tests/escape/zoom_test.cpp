@@ -99,6 +99,19 @@ TEST_P(Zoom, ShowsWhatUtilitiesAskFor) {
   ASSERT_TRUE(session.heads[head]->AssertMode(false) && session.heads[head]->AssertMode(true));
   EXPECT_EQ(session.Ask(kAskZoom, {}, head)[0], 1u);
   ExpectShown(1, {});
+  if (head) return;
+  // So does a desktop that comes back from under a test picture, when the output can't enlarge it any more.
+  for (const bool isRefused : {false, true}) {
+    EXPECT_EQ(SetZoom(2), 1u);
+    ASSERT_TRUE(session.Panel().SwitchFeature(kFeatureColourBars, true).isDone);
+    if (isRefused) session.miniport.RefuseRequest(1, kRequestZoomQuery);
+    ASSERT_TRUE(session.Panel().SwitchFeature(kFeatureColourBars, false).isDone);
+    EXPECT_TRUE(!isRefused || session.miniport.HasRefused());
+    session.miniport.RefuseRequest(0);
+    const uint32_t factor = isRefused ? 1 : 2;
+    EXPECT_EQ(session.Ask(kAskZoom)[0], factor);
+    ExpectShown(factor, View());
+  }
 }
 
 // The pointer stands on the pixel that it points at, pushes the view, and never leaves the screen.

@@ -212,10 +212,12 @@ TEST_F(Configs, ShowAViewOfThePartner) {
   EXPECT_TRUE(Apply(0, kConfigPartnerView, &asked));
   EXPECT_EQ(view.left, 8);
   EXPECT_EQ(view.bottom, 40);
-  // One that begins on the desktop and ends beside it changes nothing.
-  asked.view = {176, 20, 216, 40};
+  // One that ends beside the desktop changes nothing.
+  asked.view = {144, 80, 194, 110};
+  EXPECT_TRUE(Apply(0, kConfigPartnerView, &asked));
+  asked.view = {144, 80, 244, 140};
   Apply(0, kConfigPartnerView, &asked);
-  EXPECT_EQ((std::array{view.left, view.top, view.right, view.bottom}), (std::array<LONG, 4>{8, 10, 58, 40}));
+  EXPECT_EQ((std::array{view.left, view.top, view.right, view.bottom}), (std::array<LONG, 4>{144, 80, 194, 110}));
   asked.view = view;
 
   // With a layout of its own it is switched on anew.
