@@ -138,6 +138,11 @@ TEST(DoubledDesktops, StretchByCopying) {
     EXPECT_EQ(host::Calls(host::Service::StretchBlt), calls);
     ASSERT_TRUE(host::Canvas(expected).Stretch({0, 0, 60, 60}, noise, {12, 7, 42, 37}));
     EXPECT_EQ(host::Difference(*host::Read(large), expected), "");
+    const auto mix = [](SURFOBJ& target, SURFOBJ& source) {
+      return host::Canvas(target).Stretch({0, 0, 60, 60}, source, {50, 20, 80, 50}, COLORONCOLOR, nullptr, 0x6666);
+    };
+    ASSERT_TRUE(mix(large, desktop) && mix(expected, noise));
+    EXPECT_EQ(host::Difference(*host::Read(large), expected), "");
 
     // The shown surface gets every pixel, the desktop one of four.
     host::Canvas clipped(desktop);

@@ -4,6 +4,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/display/head_views.h"
+#include "driver/draw2d/dev_bitmap.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/random.h"
@@ -245,6 +246,10 @@ TEST_F(Pointer, ChangesItsShape) {
                                                   nullptr, 0),
               SPS_ACCEPT_NOEXCLUDE);
     ExpectShown(last, {50, 40});
+  }
+  {
+    const CDevLockGuard lock(session->Pdev());
+    EXPECT_TRUE(DevBitmapEvictToDib(DevSurfaceOf(onBoard.Object())));  // nobody holds them there
   }
 
   // Without any surface, and without a rectangle.
