@@ -84,6 +84,10 @@ TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
   EXPECT_EQ(LoadFine(0, kKey, ramps), kFailed);
   EXPECT_EQ(session.Panel().Ask(kAskRamps, {0xF0}).result, kFailed);  // no such pipe
   EXPECT_EQ(Escape(0, kEscapeUtilityLarge, {kAskFeature, 16, 16, 3}, &read, 16), 0u);
+  // Whatever else concerns screens can be asked there, too.
+  std::vector<uint32_t> screens(kServiceBytes / 4);
+  EXPECT_EQ(Escape(0, kEscapeUtilityLarge, {kAskScreens, 12, kServiceBytes}, screens.data(), kServiceBytes), 1u);
+  EXPECT_EQ(screens, session.Ask(kAskScreens).words);
   EXPECT_EQ(Escape(0, kEscapeUtilityLarge, {kSetFineRamps, 0, 0, kKey}, &read, 0), 0u);  // would be black
 }
 
