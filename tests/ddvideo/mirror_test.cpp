@@ -204,6 +204,15 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
   }
   frame.area = {10, 10, 10, 5};
   EXPECT_EQ(program.Ask(frame), 0u);
+  // The output is black when it sends no more, and may be had again.
+  frame.area = kUpper;
+  for (const uint32_t isOn : {0, 1, 0}) {
+    ClientSetMirror mirror;
+    mirror.create = isOn;
+    ASSERT_EQ(program.Ask(mirror), 0u);
+    EXPECT_EQ(program.Ask(frame), isOn ? 0u : uint32_t{kClientMirrorRefused});
+    EXPECT_EQ(host::NarrowColour(Second().At(80, 60)) & 0xFFFFFF, isOn ? kRed : 0);
+  }
 }
 
 // Left half 60, right half 180; or one grey.
@@ -850,7 +859,7 @@ TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   const host::Picture picture = Second();
   EXPECT_EQ(picture.width, kOutputWidth);
   EXPECT_EQ(OnlyColour(picture), 0x336633u);
-  EXPECT_EQ(ask(0, 0), 1u);
+  EXPECT_EQ(ask(0, 0, 0x300000), 1u);  // nothing of it is shown
   EXPECT_EQ(Second().width, 0u);
 }
 
