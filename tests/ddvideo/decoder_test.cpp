@@ -285,6 +285,15 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
       }
       EXPECT_LE(Distance(player.Read(1), film), 2);
 
+      // Nothing of it is seen where a rectangle is empty, or lies beside the picture.
+      constexpr RECTL kSome = {8, 10, 40, 30};
+      for (const auto& [from, to] : {std::pair{kSome, RECTL{20, 20, 20, 40}},
+                                     {kSome, {0, kHeight, 20, kHeight + 20}},
+                                     {RECTL{8, 10, 8, 30}, kSome}}) {
+        EXPECT_EQ(player.Blend(0, 2, texels, table, from, to), DD_OK);
+        EXPECT_EQ(Distance(player.Read(2), player.Read(0)), 0) << to.left << ", " << to.top;
+      }
+
       // However large the rectangles are. A graphic that is gone isn't laid over anything.
       constexpr LONG kLeast = -0x7FFFFFFF - 1, kMost = 0x7FFFFFFF;
       EXPECT_EQ(player.Blend(0, 2, texels, table, {kLeast, 0, kMost, 1}, {kLeast, kLeast, kMost, kMost}), DD_OK);
