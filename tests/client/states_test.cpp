@@ -551,6 +551,21 @@ TEST_F(ClientStates, LightWithChosenColours) {
     }
 }
 
+// In one packet: vertices with coordinates behind their colour, and without.
+TEST_F(ClientStates, DrawVerticesOfSeveralKinds) {
+  Words packet = {kPacketVertices, 3};
+  const auto add = [&](bool hasCoordinates, float left, float right, uint32_t colour) {
+    packet = packet + Words{5} + Input(hasCoordinates ? 0x822 | 2 << 16 : 0x822) + Words{4, 0, 0, 0};
+    for (const float y : {0.0f, 40.0f})
+      for (const float x : {left, right})
+        packet = packet + Floats({x, y, 0.5f, 1}) + Words{colour} + (hasCoordinates ? Floats({x, y}) : Words{});
+  };
+  add(true, 0, 40, 0xFFFF0000);
+  add(false, 0, 20, 0xFF0000FF);
+  add(true, 20, 40, 0xFF00FF00);
+  EXPECT_EQ(Shown(packet), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
+}
+
 // Highlights are as wide as each side's own material has them.
 TEST_F(ClientStates, ShineOnBothSides) {
   D3DLIGHT7 sun = {};
