@@ -4,6 +4,7 @@
 #include <cstring>
 #include <functional>
 #include <numeric>
+#include <tuple>
 #include <vector>
 
 #include "driver/core/features.h"
@@ -105,7 +106,7 @@ class Surfaces : public testing::Test {
   uint32_t UserMemory() const { return session.books.Count(host::Lent::UserMemory); }
   uint32_t LocalFree() const { return VidMemLocalFree(pdev->vidMem->layout, 0, 1); }
 
-  Session session{host::PlainProfile(2)};
+  Session session{host::PlainProfile(2, 0x0009)};
   CPdev* pdev = nullptr;
   uint32_t userMemory = 0;
   std::unique_ptr<uint8_t[]> heapMemory;
@@ -273,13 +274,22 @@ TEST_F(Surfaces, AreMadeWholeOrLeaveNothing) {
       request.column = kColumnTexture;
       request.depth = test.depth;
       request.levels = 4;
-      if (test.flags & kSurfaceMipmapped) delete SurfaceCreateTexture(pdev, &request);
-      else delete SurfaceCreate(pdev, &request);
+      if (test.flags & kSurfaceMipmapped) return delete SurfaceCreateTexture(pdev, &request);
+      const std::unique_ptr<CSurface> surface(SurfaceCreate(pdev, &request));
+      if (!surface || !surface->converter) return;
+      for (uint32_t i = 0; i < 2; ++i) {  // a lock takes another one for a while, also after it was refused
+        SurfaceLock(surface.get(), kLockReadWrite, nullptr);
+        SurfaceUnlock(surface.get());
+      }
     });
+  const auto held = [&] {
+    const host::Books& books = session.books;
+    return std::tuple(LocalFree(), books.Count(host::Lent::Memory), books.Bytes(host::Lent::Memory), UserMemory(),
+                      session.miniport.LeftBehind());
+  };
   for (uint32_t way = 0; way < ways.size(); ++way) {
     ways[way]();  // lists keep their memory
-    const std::string before = session.LeftBehind();
-    const uint32_t free = LocalFree();
+    const auto before = held();
     bool isRefused = true;
     for (uint32_t k = 1; isRefused; ++k) {
       SCOPED_TRACE(testing::Message() << "way " << way << ", refusal " << k);
@@ -287,8 +297,7 @@ TEST_F(Surfaces, AreMadeWholeOrLeaveNothing) {
       ways[way]();
       isRefused = host::AllocationsAsked() >= k;
       host::RefuseAllocation(0);
-      ASSERT_EQ(LocalFree(), free);
-      ASSERT_TRUE(session.LeftBehind() == before);
+      ASSERT_TRUE(held() == before);
     }
   }
 }
