@@ -343,7 +343,8 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
     for (const auto& [type, surface] : {std::pair{DXVA_PICTURE_DECODE_BUFFER, small.get()},
                                         {DXVA_ALPHA_BLEND_COMBINATION_BUFFER, small.get()},
                                         {DXVA_RESIDUAL_DIFFERENCE_BUFFER, small.get()},
-                                        {DXVA_RESIDUAL_DIFFERENCE_BUFFER, player.graphic.get()}}) {
+                                        {DXVA_RESIDUAL_DIFFERENCE_BUFFER, player.graphic.get()},
+                                        {DXVA_IA44_SURFACE_BUFFER, small.get()}}) {
       host::FilmDevice::Buffer buffer = {{}, surface};
       buffer.description.dwTypeIndex = type;
       EXPECT_EQ(player.device.Execute({buffer}), E_INVALIDARG) << type;
