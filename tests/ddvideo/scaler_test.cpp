@@ -484,6 +484,11 @@ TEST_F(ScaledOutput, SpeaksToTelevisions) {
   }
   const uint32_t lines[] = {0, 0x333333, 0x999999, 0x333333, 0};
   for (uint32_t k = 0; k < std::size(lines); ++k) expectNear(at(50, 118 + k), lines[k]);
+  // Around a smaller picture nothing is left that could.
+  desktop.Fill({0, 0, 400, 120}, white);
+  expectNear(at(50, 60), 0xFFFFFF);
+  ASSERT_TRUE(View({0, 140, 400, 200}));
+  for (uint32_t line = 90; line < 150; ++line) expectNear(at(50, line), 0);
   End();
 }
 

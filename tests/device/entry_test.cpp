@@ -129,18 +129,21 @@ TEST(Entry, TenBitColoursHaveTheirOwnSurfaceCode) {
 // The engine goes on seeing the mode that it asked for.
 TEST(Entry, RunsTheModeThatTheMiniportPrefers) {
   host::BoardProfile profile = host::PlainProfile();
-  profile.miniport.modes = {{1280, 960, 60}, {1280, 1024, 75}};
+  profile.miniport.modes = {{1280, 960, 60}, {1152, 1024, 75}};
   Session session(profile);
   session.miniport.AlterReply(kRequestModeOverride, [](host::Reply& reply) {
-    *reinterpret_cast<ModeOverrideBlock*>(reply.bytes.data()) = {1280, 1024, 0, 75};
+    *reinterpret_cast<ModeOverrideBlock*>(reply.bytes.data()) = {1152, 1024, 0, 75};
     reply.succeeds = true;
   });
   ASSERT_TRUE(session.Load());
   ASSERT_TRUE(session.EnableHead(0, host::Mode(1280, 960, 32)));
   const GDIINFO& gdi = session.heads[0]->GdiInfo();
+  EXPECT_EQ(gdi.ulHorzRes, 1280u);
   EXPECT_EQ(gdi.ulVertRes, 960u);
+  EXPECT_EQ(gdi.ulPanningHorzRes, 1280u);
   EXPECT_EQ(gdi.ulPanningVertRes, 960u);
   EXPECT_EQ(gdi.ulVRefresh, 60u);
+  EXPECT_EQ(session.Pdev()->width, 1152);
   EXPECT_EQ(session.Pdev()->height, 1024);
   EXPECT_EQ(session.Pdev()->refresh, 75u);
   EXPECT_TRUE(session.Pdev()->modeFlags & kModeSubstituted);
