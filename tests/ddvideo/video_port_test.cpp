@@ -488,6 +488,15 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
   other.dwFlags |= DDVPCONNECT_VACT;
   for (const DDVIDEOPORTCONNECT& connection : {wide, other})
     EXPECT_EQ(host::VideoPort(*directDraw, kField, connection).Result(), DDERR_CURRENTLYNOTAVAIL);
+
+  // The miniport learns how the signal comes.
+  DDVIDEOPORTCONNECT upright = port->Offered()[0];
+  EXPECT_EQ(session->miniport.Shared().videoPort[1], 1u);
+  upright.dwFlags &= ~DDVPCONNECT_INVERTPOLARITY;
+  port.reset();
+  port = std::make_unique<host::VideoPort>(*directDraw, kField, upright);
+  EXPECT_EQ(port->Result(), DD_OK);
+  EXPECT_EQ(session->miniport.Shared().videoPort[1], 0u);
 }
 
 TEST_F(VideoPorts, LeaveNothingWhenSomethingIsRefused) {
