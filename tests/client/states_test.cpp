@@ -668,6 +668,10 @@ TEST_F(ClientStates, MakeCoordinates) {
   const Words plain = from(kSphereMap) + matrix(1, 0);
   EXPECT_EQ(Shown(plain + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));
   EXPECT_EQ(Shown(Body({-0.8f, 0, 0.6f}, 0)), All(0xFF0000));
+  // Also where the second coordinate comes from elsewhere.
+  const Words mixed = {kPacketSamplerStates, 2, kSamplerGenerated << 16, 3, (kSamplerSource + 1) << 16, kEyePlane};
+  EXPECT_EQ(Shown(mixed + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));
+  EXPECT_EQ(Shown(Body({-0.8f, 0, 0.6f}, 0)), All(0xFF0000));
 }
 
 // Depths go from -1 to 1.
