@@ -130,6 +130,25 @@ TEST_F(Text, MayBeLongerThanAPartOfTheRing) {
   }
 }
 
+// What waits leaves little room at the end of each part. Accents take no room on the desktop.
+TEST_F(Text, LiesInOnePartOfTheRing) {
+  host::Font font({.height = 14});
+  host::Brush dot(0xFF0000);
+  const std::u16string text = AnyText(30) + std::u16string(1200, 0x301) + AnyText(30);
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+  Write({5, 5}, text, font);
+  const CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+  for (LONG line = 1; line < 10; ++line) {
+    while (ring->limit - ring->write > 60) {
+      const LONG x = Below(kWidth), y = Below(16);
+      Draw([&](host::Canvas& canvas) { return canvas.Fill({x, y, x + 1, y + 1}, dot); });
+    }
+    Write({5, 16 * line}, text, font);
+  }
+  EXPECT_EQ(FallbackCalls(), 0u);
+  ExpectEqual();
+}
+
 TEST_F(Text, FindsItsLettersAgain) {
   host::Font font({.height = 14}), large({.height = 200});
   ASSERT_NO_FATAL_FAILURE(Start(0x0001, 8));
