@@ -234,6 +234,21 @@ TEST_F(AskedLayouts, TakeTheClosestMode) {
   }
 }
 
+namespace {
+
+// The head, with a view of the other one's desktop that is only tried.
+struct TriedView : CDisplayHead {
+  explicit TriedView(CPdev* pdev) : CDisplayHead(pdev) {
+    DisplayHeadCopy(this, pdev->displayHead);
+    trial = 1;
+    parameters.partnerView = {};
+    parameters.partnerView.view = parameters.partnerView.bounds = {0, 0, 200, 120};
+    parameters.partnerView.followedHead = 1 - pdev->headIndex;
+  }
+};
+
+}  // namespace
+
 // A view of the other head's desktop is shown in a 4:3 mode, as deep as the head's own if there is one.
 TEST(ViewModes, HaveTheShapeOfATelevision) {
   host::BoardProfile profile = host::PlainProfile(2);
@@ -252,13 +267,8 @@ TEST(ViewModes, HaveTheShapeOfATelevision) {
     SCOPED_TRACE(testing::Message() << c.onHead << ": " << c.width << " x " << c.height);
     CPdev* pdev = session.Pdev(c.onHead);
     const CDevLockGuard lock(pdev);
-    CDisplayHead copy(pdev);
-    DisplayHeadCopy(&copy, pdev->displayHead);
-    copy.trial = 1;
+    TriedView copy(pdev);
     PartnerViewParameters& view = copy.parameters.partnerView;
-    view = {};
-    view.view = view.bounds = {0, 0, 200, 120};
-    view.followedHead = 1 - c.onHead;
     view.ownLayout = c.ownLayout;
     view.mode[0] = c.width;
     view.mode[1] = c.height;
@@ -291,13 +301,7 @@ TEST(ViewModes, HaveRoomInMemory) {
   CPdev* pdev = session.Pdev();
   const auto chosen = [&] {
     const CDevLockGuard lock(pdev);
-    CDisplayHead copy(pdev);
-    DisplayHeadCopy(&copy, pdev->displayHead);
-    copy.trial = 1;
-    PartnerViewParameters& view = copy.parameters.partnerView;
-    view = {};
-    view.view = view.bounds = {0, 0, 200, 120};
-    view.followedHead = 1;
+    TriedView copy(pdev);
     return DisplaySetConfigType(pdev->displayConfigs, &copy, TRUE, kConfigPartnerView) ? copy.currentMode.width : 0;
   };
   for (uint32_t round = 0; round < 3; ++round) {

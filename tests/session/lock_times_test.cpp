@@ -40,17 +40,19 @@ class LockTimes : public testing::Test {
   std::unique_ptr<LockWatch> watch;
 };
 
+const host::SurfaceWish kFilm = {.width = 64,
+                                 .height = 48,
+                                 .format = host::CodedFormat(FourCC("YUY2")),
+                                 .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 1};
+
 }  // namespace
 
 TEST_F(LockTimes, OfFilmsOnDesktopsThatAreEnlarged) {
   Start();
   host::DirectDraw directDraw(*session->heads[0]);
   const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  const auto film = directDraw.Create({.width = 64,
-                                       .height = 48,
-                                       .format = host::CodedFormat(FourCC("YUY2")),
-                                       .caps = DDSCAPS_OVERLAY,
-                                       .backBuffers = 1});
+  const auto film = directDraw.Create(kFilm);
   ASSERT_TRUE(screen && film);
   ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 74, 58}, {0, 0, 64, 48}), DD_OK);
   host::ControlPanel panel = session->Panel();
@@ -72,11 +74,7 @@ TEST_F(LockTimes, OfFieldsOfFilms) {
   Start();
   host::DirectDraw directDraw(*session->heads[0]);
   const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-  const auto film = directDraw.Create({.width = 64,
-                                       .height = 48,
-                                       .format = host::CodedFormat(FourCC("YUY2")),
-                                       .caps = DDSCAPS_OVERLAY,
-                                       .backBuffers = 1});
+  const auto film = directDraw.Create(kFilm);
   ASSERT_TRUE(screen && film);
   ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 74, 58}, {0, 0, 64, 48}, DDOVER_SHOW | DDOVER_BOB), DD_OK);
   watch.reset();
