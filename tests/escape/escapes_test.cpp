@@ -316,10 +316,9 @@ TEST_F(Escapes, CopyTheDesktop) {
     EXPECT_TRUE(equals(13, 100, 187, 20));
 
     std::memset(copy, 0x55, 200 * 120 * bytes);
-    EXPECT_EQ(ask(copy, {0, 0, 201, 120}), 0u);
-    EXPECT_EQ(ask(copy, {100000, 0, 100010, 1}), 0u);
-    EXPECT_EQ(ask(copy, {20, 0, 10, 120}), 0u);
-    EXPECT_EQ(ask(copy, {0, 0x80000000, 200, 120}), 0u);
+    for (const Words& area : {Words{0, 0, 201, 120}, {0, 0, 200, 121}, {100000, 0, 100010, 1}, {20, 0, 10, 120},
+                              {20, 50, 60, 40}, {0xFFFFFFF0, 50, 10, 60}, {0, 0x80000000, 200, 120}})
+      EXPECT_EQ(ask(copy, area), 0u) << area[0] << ", " << area[1];
     EXPECT_EQ(ask(noise.Bytes(), {}), 0u);                       // the system's own
     EXPECT_EQ(ask(copy + 200 * 120 * bytes - 10, {0, 0, 20, 1}), 0u);  // ends too early
     EXPECT_EQ(copy[0], 0x55);

@@ -71,6 +71,25 @@ TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
   ASSERT_EQ(ReadFine(1, 0x12345000, &read), 1u);
   for (uint32_t i = 0; i < 1024; ++i) ASSERT_EQ(read.entries[2][i], i << 6);
 
+  // Of a pipe that nobody has set the miniport knows what it has.
+  session.miniport.AlterReply(kRequestGetGammaRamp, [](host::Reply& reply) {
+    GammaRamp256& own = reinterpret_cast<GetGammaReply*>(reply.bytes.data())->ramp;
+    for (uint32_t i = 0; i < 256; ++i) {
+      own.red[i] = 3 * i;
+      own.green[i] = 30 * i;
+      own.blue[i] = 200 * i;
+    }
+  });
+  for (const uint32_t head : {0u, 0u, 1u}) {
+    ASSERT_EQ(ReadFine(head, 0x12345020, &read), 1u);
+    for (uint32_t i = 0; i < 256; i += 85) {  // where both have an entry
+      EXPECT_EQ(read.entries[0][1023 * i / 255], 3 * i);
+      EXPECT_EQ(read.entries[1][1023 * i / 255], 30 * i);
+      EXPECT_EQ(read.entries[2][1023 * i / 255], 200 * i);
+    }
+  }
+  session.miniport.AlterReply(kRequestGetGammaRamp, {});
+
   // What a program sets in 256 entries is what the panel finds.
   std::vector<uint32_t> fields = {kKey};
   for (uint32_t i = 0; i < 384; ++i) fields.push_back(i % 128 * 0x01000100 + 0x00800000);

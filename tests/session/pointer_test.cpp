@@ -10,6 +10,7 @@
 #include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
+#include "tests/session/wide_desktop.h"
 
 namespace {
 
@@ -585,6 +586,76 @@ TEST_F(Pointer, IsWhereItsHotSpotLies) {
       ExpectShown(shape, {inside.x - hot.x, inside.y - hot.y});
       Move(inside.x + 9 * next.x, inside.y + 9 * next.y);
       EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels) << "the other output's";
+    }
+  }
+}
+
+// Four outputs have two pointers between them. Where it lies on two that have the same one, the hot spot's shows it.
+TEST_F(Pointer, IsSeenAcrossFourOutputs) {
+  for (const SIZEL& grid : {SIZEL{4, 1}, {1, 4}, {2, 2}}) {
+    SCOPED_TRACE(testing::Message() << grid.cx << " x " << grid.cy);
+    if (session) TearDown();
+    Start(32, Profile(1, 4));
+    const SIZEL size = {grid.cx * kWidth, grid.cy * kHeight};
+    ASSERT_TRUE(Widen(*session, grid.cx, host::Mode(size.cx, size.cy, 32), grid.cy));
+    host::Brush grey(0x808080);
+    ASSERT_TRUE(host::Canvas(*Display().Surface()).Fill({0, 0, size.cx, size.cy}, grey));
+    Shape green(Display(), Kind::Colour, 50, 32, 1, {0x00FF00}), white(Display(), Kind::Mono, 34, 52, 1);
+    for (Shape* shape : {&green, &white}) std::fill_n(shape->mask.Bytes(), shape->mask->cjBits, 0);
+    std::fill_n(white.mask.Bytes() + white.height * white.mask->lDelta, white.height * white.mask->lDelta, 0xFF);
+
+    CHeadPointers* heads = session->Pdev()->headPointers;
+    const auto cornerOf = [&](uint32_t output) {
+      return POINTL{LONG(output) % grid.cx * kWidth, LONG(output) / grid.cx * kHeight};
+    };
+    for (uint32_t output = 1; output < 4; ++output) {
+      const POINTL first = cornerOf(output);
+      ASSERT_TRUE(heads->PointerAttachHead(output));
+      heads->PointerSetHeadRect(output, {first.x, first.y, first.x + kWidth, first.y + kHeight});
+    }
+
+    std::mt19937 random(3 + Given("SEED"));
+    POINTL at = {0, 0};
+    for (int i = 0; i < 60; ++i) {
+      // In steps, and in jumps to where outputs meet.
+      if (i % 3 == 0) at = cornerOf(random() % 4);
+      at = {std::clamp<LONG>(at.x + LONG(random() % 60) - 30, 0, size.cx - 1),
+            std::clamp<LONG>(at.y + LONG(random() % 60) - 30, 0, size.cy - 1)};
+      SCOPED_TRACE(testing::Message() << i << ": " << at.x << ", " << at.y);
+      Shape& shape = i / 7 % 2 ? white : green;
+      const POINTL hot = {shape.width / 3, shape.height / 2};
+      if (i % 7 == 0) {
+        ASSERT_EQ(Set(shape, hot, at), SPS_ACCEPT_NOEXCLUDE);
+      }
+      Move(at.x, at.y);
+
+      const RECTL covered = {at.x - hot.x, at.y - hot.y, at.x - hot.x + shape.width, at.y - hot.y + shape.height};
+      uint32_t touched = 0, shown = 0, owner = 0;
+      for (uint32_t output = 0; output < 4; ++output) {
+        const POINTL first = cornerOf(output);
+        const Picture picture = session->board.Look(output);
+        ASSERT_TRUE(picture.width == kWidth && picture.height == kHeight);
+        uint32_t right = 0, wrong = 0, inside = 0;
+        for (LONG y = 0; y < kHeight; ++y) {
+          for (LONG x = 0; x < kWidth; ++x) {
+            const uint32_t pixel = host::NarrowColour(picture.At(x, y)) & 0xFFFFFF;
+            const bool isInside = first.x + x >= covered.left && first.x + x < covered.right &&
+                                  first.y + y >= covered.top && first.y + y < covered.bottom;
+            inside += isInside;
+            right += isInside && pixel == (&shape == &white ? 0xFFFFFF : 0x00FF00);
+            wrong += !isInside && pixel != 0x808080;
+          }
+        }
+        EXPECT_EQ(wrong, 0u) << output;
+        EXPECT_TRUE(right == 0 || right == inside) << output;
+        touched |= (inside > 0) << output;
+        shown |= (right > 0) << output;
+        if (at.x / kWidth == first.x / kWidth && at.y / kHeight == first.y / kHeight) owner = output;
+      }
+      for (uint32_t output = 0; output < 4; ++output) {
+        const bool isLeftOut = touched >> (output ^ 2) & 1 && output != owner;
+        EXPECT_TRUE(shown >> output & 1 || isLeftOut || !(touched >> output & 1)) << output;
+      }
     }
   }
 }

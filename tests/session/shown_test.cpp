@@ -18,13 +18,14 @@ struct Shown {
   host::ShownSurface surface;
   uint32_t bits = 32, chipWord = 0x0001;
   bool isUpsideDown = false;
+  SIZEL size = {kWidth, kHeight};
 };
 
 // A second output shows the same where the user wants it and the board has one.
 enum class Second { None, Wanted, There, Shown };
 std::unique_ptr<Session> Start(const Shown& test, Second second = Second::None) {
   host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
-  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.modes = {{uint32_t(test.size.cx), uint32_t(test.size.cy), 60}};
   profile.miniport.shown = test.surface;
   auto session = std::make_unique<Session>(profile);
   session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
@@ -35,7 +36,7 @@ std::unique_ptr<Session> Start(const Shown& test, Second second = Second::None) 
       reinterpret_cast<AdapterStatus*>(reply.bytes.data())->dualHead = 1;
     });
   }
-  EXPECT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+  EXPECT_TRUE(session->Load() && session->EnableHead(0, host::Mode(test.size.cx, test.size.cy, test.bits)));
   EXPECT_TRUE(session->heads[0]->EnableSurface());
   return session;
 }
@@ -97,6 +98,52 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
         }
       }
       EXPECT_EQ(artist.Difference(), "");
+    }
+    End(*session);
+  }
+}
+
+// Utilities get any part of them as the desktop lies, in the colours that are shown.
+TEST(ShownDesktops, AreCopiedByUtilities) {
+  constexpr SIZEL kSize = {330, 60};
+  for (Shown test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                     {"turned by half", {kSurfaceTurned, 2}, 16},
+                     {"turned by three quarters", {kSurfaceTurned, 3}, 8},
+                     {"mirrored", {kSurfaceMirrored}},
+                     {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
+                     {"doubled", {kSurfaceDoubled}},
+                     {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
+    SCOPED_TRACE(test.name);
+    test.size = kSize;
+    const auto session = Start(test);
+    {
+      const C2dRenderContext& context = session->Pdev()->transform;
+      const CDevSurface& shown = session->Pdev()->draw2d->displayed;
+      const LONG factor = context.flags & kTransformDoubled ? 2 : 1, bytes = test.bits / 8;
+      const RECTL all = {0, 0, kSize.cx / factor, kSize.cy / factor};
+      host::Bitmap noise(*session->heads[0], all.right, all.bottom, host::Keeper::Engine);
+      std::mt19937 random(test.bits + Given("SEED"));
+      for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(random());
+      ASSERT_TRUE(host::Canvas(*session->heads[0]->Surface()).Copy(all, noise, {0, 0}));
+      host::Process process;
+      const host::InProcess inside(process);
+      auto* const copy = static_cast<uint8_t*>(process.Allocate(kSize.cx * kSize.cy * bytes));
+      for (const RECTL& part : {RECTL{0, 0, kSize.cx, kSize.cy}, {13, 5, 300, 52}, {3, 40, 4, 41}}) {
+        const auto to = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(copy));
+        ASSERT_EQ(session->Ask(kCopyDesktop, {to, 1, uint32_t(part.left), uint32_t(part.top), uint32_t(part.right),
+                                              uint32_t(part.bottom)})[0], 1u);
+        const uint8_t* at = copy;
+        uint32_t wrong = 0;
+        for (LONG y = part.top; y < part.bottom; ++y) {
+          for (LONG x = part.left; x < part.right; ++x, at += bytes) {
+            uint32_t pixel = 0, expected = noise.Pixel(x / factor, y / factor);
+            memcpy(&pixel, at, bytes);
+            if (context.flags & kTransformGrey) expected = Deep(expected, true);
+            wrong += ((pixel ^ expected) & shown.colourMask) != 0;
+          }
+        }
+        EXPECT_EQ(wrong, 0u) << part.left;
+      }
     }
     End(*session);
   }
@@ -584,7 +631,8 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
   for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
                             {"turned by three quarters", {kSurfaceTurned, 3}, 16},
                             {"doubled", {kSurfaceDoubled}},
-                            {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+                            {"ten bits", {kSurfaceDeeper, 0, 1}},
+                            {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
     SCOPED_TRACE(test.name);
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{kWidth, kHeight, 60}};
@@ -597,11 +645,13 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
     {
       SURFOBJ* desktop = session.heads[0]->Surface();
       const LONG width = test.surface.kind == kSurfaceDoubled ? 40 : 70, height = 12;
-      host::Bitmap black(width, 2 * height, BMF_1BPP);
+      host::Bitmap black(width, 2 * height, BMF_1BPP), opaque(width, height, BMF_32BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
+      for (ULONG i = 3; i < opaque->cjBits; i += 4) opaque.Bytes()[i] = 0xFF;
       Artist artist(*session.heads[0], test.bits + Given("SEED"));
-      const auto set = [&] {
-        return session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 5, 6, nullptr, 0);
+      const auto set = [&](bool isTranslucent = false) {
+        return session.driver->DrvSetPointerShape(desktop, black.Object(), isTranslucent ? opaque.Object() : nullptr,
+                                                  nullptr, 0, 0, 5, 6, nullptr, isTranslucent ? SPS_ALPHA : 0);
       };
       for (uint32_t k = 1; k <= 5; ++k) {
         host::RefuseAllocation(k);
@@ -612,8 +662,16 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
       ASSERT_EQ(set(), SPS_ACCEPT_NOEXCLUDE);
       for (LONG i = 0; i < 20; ++i) {
         artist.Draw(1);
+        if (i % 8 == 0) {
+          ASSERT_EQ(set(i % 16 == 0), SPS_ACCEPT_NOEXCLUDE);
+        }
         const POINTL at = {2 + i, 30 - i};
         session.driver->DrvMovePointer(desktop, at.x, at.y, nullptr);
+        if (i >= 18) {  // what lies below it may get other colours
+          GammaRamp256 ramp;
+          for (uint32_t k = 0; k < 256; ++k) ramp.red[k] = ramp.green[k] = ramp.blue[k] = i == 18 ? k * k : 257 * k;
+          EXPECT_TRUE(session.driver->DrvIcmSetDeviceGammaRamp(session.heads[0]->Pdev(), 1, &ramp));
+        }
         const CDevSurface& shown = session.Pdev()->draw2d->displayed;
         const std::vector<uint32_t> picture = PixelsOf(session, shown);
         uint32_t wrong = 0;
@@ -621,7 +679,7 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
           for (LONG x = 0; x < width; ++x) {
             POINTL mapped = {at.x + x, at.y + y};
             DrawContextMapPoint(session.Pdev()->transform, &mapped, nullptr, FALSE);
-            wrong += picture[mapped.y * shown.width + mapped.x] != 0;
+            wrong += (picture[mapped.y * shown.width + mapped.x] & shown.colourMask) != 0;
           }
         }
         EXPECT_EQ(wrong, 0u) << i;
