@@ -49,6 +49,7 @@ class ScaledOutput : public testing::Test {
 
   uint32_t panMode = kPanOff;  // of views
   BOOL isGrey = FALSE;
+  SIZEL shownSize = {kShownWidth, kShownHeight};  // what views ask for
 
   BOOL Switch(uint32_t head, BOOL enable, uint32_t type = kConfigPartnerView) {
     const CDevLockGuard lock(session->Pdev(head));
@@ -63,8 +64,8 @@ class ScaledOutput : public testing::Test {
     asked.panMode = panMode;
     asked.scalerOption = isGrey;
     asked.rotation = quarterTurns;
-    asked.mode[0] = kShownWidth;
-    asked.mode[1] = kShownHeight;
+    asked.mode[0] = shownSize.cx;
+    asked.mode[1] = shownSize.cy;
     BOOL isDone;
     {
       const CDevLockGuard lock(session->Pdev());
@@ -718,6 +719,29 @@ TEST_F(ScaledOutput, FollowsFilmsIntoSmallerModes) {
     ExpectShown(All());
     EXPECT_EQ(session->Ask(kSetMode, {0, 0, kShownWidth, kShownHeight, 32, 0, 0})[0], 1u);
     ExpectShown({0, 0, kShownWidth, kShownHeight});
+  }
+  End();
+}
+
+// With a larger mode of the view a film has many more lines there than on its own output.
+TEST_F(ScaledOutput, EnlargesFilms) {
+  Start({80, 60});
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    const auto film = directDraw.Create({.width = 80,
+                                         .height = 60,
+                                         .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                         .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(screen && film);
+    ASSERT_TRUE(film->Fill({0, 0, 80, 30}, 0xE0B090) == DD_OK && film->Fill({0, 30, 80, 60}, 0xA0D0F0) == DD_OK);
+    ASSERT_EQ(film->UpdateOverlay(*screen, All(), All()), DD_OK);
+    shownSize = {80, 60};
+    ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+    shownSize = {kShownWidth, kShownHeight};
+    ASSERT_TRUE(View(All()));
+    ExpectShown(All());
   }
   End();
 }

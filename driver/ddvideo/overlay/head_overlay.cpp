@@ -143,7 +143,7 @@ BOOL HeadOverlayBuildAndCreate(HeadOverlayRecord* overlay, CSurface* film) {
     CFlipOverlay*& member = overlay->members[unit];
     member = new CFlipOverlay(pdev, unit);
     const BOOL isView = view && view->record->pipe == unit;
-    if (!member || !member->Create(film, isView)) {
+    if (!member || !member->Create(film, isView ? static_cast<uint32_t>(view->OutputSize().cy) : 0)) {
       if (isView && units & (units - 1)) {  // it does without the film
         HeadOverlayMemberRelease(overlay, unit);
         continue;
@@ -193,7 +193,7 @@ void ShowAgain(HeadOverlayRecord* overlay) {
 }
 
 // The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as
-// nobody needs their units.
+// nobody needs their units, and the changed outputs show no view of them.
 void HeadOverlayOnModeChange(uint32_t, void* context) {
   const CPdev* changed = static_cast<CPdev*>(context);
   CAdapter* adapter = changed->adapter;
@@ -201,11 +201,7 @@ void HeadOverlayOnModeChange(uint32_t, void* context) {
   for (HeadOverlayRecord& overlay : adapter->overlays->heads) {
     if (!overlay.pdev || !overlay.pdev->enabled) continue;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
-    if (overlay.pdev != changed && HasItsUnits(overlay)) {
-      if (ViewOf(overlay.pdev)) {  // it may show another part of the desktop now
-        SetViewports(&overlay);
-        overlay.isLate = overlay.isRecorded;
-      }
+    if (overlay.pdev != changed && !ViewOf(overlay.pdev) && HasItsUnits(overlay)) {
       if (overlay.isLate) ShowAgain(&overlay);
       continue;
     }

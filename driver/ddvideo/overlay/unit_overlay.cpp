@@ -145,7 +145,7 @@ void OverlayBandwidthNotify(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOv
 uint32_t CFlipOverlay::Read(uint32_t offset) const { return RegRead(pdev->adapter, offset); }
 void CFlipOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev->adapter, offset, value); }
 
-BOOL CFlipOverlay::Create(CSurface* film, BOOL isScaled) {
+BOOL CFlipOverlay::Create(CSurface* film, uint32_t viewLines) {
   BOOL ok = FALSE;
   width = film->width;
   flips = new COverlayFlipController(pdev->adapter, unit, &ok);
@@ -156,7 +156,7 @@ BOOL CFlipOverlay::Create(CSurface* film, BOOL isScaled) {
   Write(OverlayPipeOptions(unit), columnsAtOnce_ == 2 ? options | kOverlayPipeOption : options);
   Write(PipeControl(OverlayPipe(unit)), (Read(PipeControl(OverlayPipe(unit))) & ~kCleared) | kOverlayGammaOff);
 
-  if (film->request.column == kColumnLiveOverlay && !isScaled) {
+  if (film->request.column == kColumnLiveOverlay && !viewLines) {
     FlipControllerReset(flips, film, kFlipDesktop);
   } else {
     presenter = new CPresenterStream(pdev, flips, unit);
@@ -164,7 +164,8 @@ BOOL CFlipOverlay::Create(CSurface* film, BOOL isScaled) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
     // The unit stretches lines by itself, so that they needn't be longer than the film's.
     const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width,
-                   height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
+                   desktopLines = static_cast<uint32_t>(ShownSize(pdev).cy),
+                   height = (viewLines > desktopLines ? viewLines : desktopLines) + 1;
     if (!presenter->PresenterCreateBuffers(format, width, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))

@@ -37,9 +37,9 @@ class CFlipOverlay : public DevObject {
   CFlipOverlay(const CFlipOverlay&) = delete;
   CFlipOverlay& operator=(const CFlipOverlay&) = delete;
 
-  // For films like this one; for an output that shows the desktop in another size. FALSE leaves an object that can only
-  // be deleted.
-  BOOL Create(CSurface* film, BOOL isScaled);
+  // For films like this one. `viewLines` is the height of an output that shows the desktop in another size; 0: it
+  // doesn't. FALSE leaves an object that can only be deleted.
+  BOOL Create(CSurface* film, uint32_t viewLines);
   // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
   void SetViewport(const RECTL& desktop, const RECTL& output);
 
