@@ -970,25 +970,27 @@ TEST_F(ScaledOutput, KeepsTheOldViewWhenTheNextIsRefused) {
   End();
 }
 
-// Whatever is refused, both heads go on, and the next time it works.
+// Whatever is refused, both heads go on, and the next time it works. Who is told that there is a view can see it.
 TEST_F(ScaledOutput, SurvivesRefusals) {
   Start({160, 120, 8});
+  host::Brush white(0xFFFFFF), brush(0x4080C0);
   ASSERT_TRUE(View(All()));
   for (const bool isRequest : {false, true}) {
+    host::Canvas(*session->heads[0]->Surface()).Fill(All(), white);
     bool hasRefused = true;
     for (uint32_t k = 1; hasRefused; ++k) {
       if (isRequest) session->miniport.RefuseRequest(k);
       else host::RefuseAllocation(k);
-      Switch(1, TRUE);
+      const BOOL isDone = Switch(1, TRUE);
       DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
       hasRefused = isRequest ? session->miniport.HasRefused() : host::AllocationsAsked() >= k;
       session->miniport.RefuseRequest(0);
       host::RefuseAllocation(0);
+      EXPECT_EQ(host::NarrowColour(Shown().At(80, 60)), isDone ? 0xFFFFFFu : 0u) << isRequest << ", " << k;
       Switch(1, FALSE);
       EXPECT_EQ(session->board.Look(0).width, 160u) << k;
     }
     ASSERT_TRUE(Switch(1, TRUE));
-    host::Brush brush(0x4080C0);
     host::Canvas(*session->heads[0]->Surface()).Fill({20, 20, 100, 80}, brush);
     ExpectShown(All());
     ASSERT_TRUE(Switch(1, FALSE));

@@ -531,6 +531,15 @@ void PutOff(CDisplayHead* head, const CDisplayConfig* config) {
     MemCopyBytes(head->restore.words, &head->parameters.partnerView.view, sizeof(head->restore.words));
 }
 
+// Views and colour bars are seen through the scaler alone. The miniport may have refused it or its flips.
+BOOL LacksItsScaler(const CDisplayHead* head, uint32_t type) {
+  if (type != kConfigPartnerView && type != kConfigColourBars) return FALSE;
+  const CPdev* pdev = DisplayHeadPdev(head);
+  const ScalerObject* active = pdev ? pdev->shared->activeScaler : nullptr;
+  return !active || active->driverPart != head->scaler ||
+         !static_cast<const CHeadFlipController*>(SharedFlips(pdev))->pipesKnown;
+}
+
 BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   if (type == kConfigPartnerView) {
     // The miniport has room for one view: the partner's ends, unless this one is refused.
@@ -570,7 +579,9 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
     EnterDefaultModes(manager, config);
     if (isCopy) delete replaced;
     if (covered) Discard(lists, covered);
-    return TRUE;
+    if (!LacksItsScaler(head, type)) return TRUE;
+    DisplaySwitchConfig(manager, head, FALSE, type);
+    return FALSE;
   }
 
   EnterDefaultModes(manager, replaced);
