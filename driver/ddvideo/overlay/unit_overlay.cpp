@@ -164,8 +164,7 @@ BOOL CFlipOverlay::Create(CSurface* film, uint32_t viewLines) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
     // The unit stretches lines by itself, so that they needn't be longer than the film's.
     const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width,
-                   desktopLines = static_cast<uint32_t>(ShownSize(pdev).cy),
-                   height = (viewLines > desktopLines ? viewLines : desktopLines) + 1;
+                   height = (viewLines ? viewLines : static_cast<uint32_t>(ShownSize(pdev).cy)) + 1;
     if (!presenter->PresenterCreateBuffers(format, width, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
         !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))
