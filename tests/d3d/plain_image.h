@@ -76,8 +76,8 @@ uint32_t WriteMask(const PixelFormat& format, uint32_t channels);
 bool Load(host::DrawSurface& surface, Image& image);
 bool Store(host::DrawSurface& surface, const Image& image);
 
-// The first pixel whose channels lie further apart than so many steps of 8 bits; empty when there is none. Bits that no
-// channel has don't count, nor do open pixels, nor up to so many others.
+// The first pixel whose channels lie further apart than so many steps of 8 bits; empty when there is none. Stencils are
+// the same or not. Bits that no channel has don't count, nor do open pixels, nor up to so many others.
 std::string Difference(const Image& found, const Image& expected, uint32_t steps = 0, uint32_t spared = 0);
 
 }  // namespace plain
