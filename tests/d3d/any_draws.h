@@ -43,6 +43,7 @@ enum Feature : uint32_t {
   kWound = 0x2000000,    // coordinates around a body
   kTweened = 0x4000000,  // positions and normals
   kSets = 0x8000000,     // eight of coordinates, some of them divided by their last
+  kByTexels = 0x10000000,  // shaders multiply the first unit's texels with coordinates, and look there
 };
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
@@ -406,6 +407,16 @@ class Direct3dDraws : public Direct3d {
       commands.Transform(D3DTS_TEXTURE0 + i, matrix);
     }
     commands.Render(D3DRS_TEXTUREFACTOR, random());
+    byTexels = 0;
+    constexpr DWORD kByTexelsLoads[] = {D3DSIO_TEXM3x3VSPEC, D3DSIO_TEXM3x2TEX, D3DSIO_TEXM3x3TEX, D3DSIO_TEXDP3TEX,
+                                        D3DSIO_TEXM3x3SPEC,  D3DSIO_TEXDP3,     D3DSIO_TEXM3x3};
+    if (features & kByTexels && features & kPixelShader && !isShaderBump)
+      byTexels = kByTexelsLoads[number % std::size(kByTexelsLoads)];  // each has its turn
+    for (DWORD i = 0; byTexels && i < 4; ++i)
+      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i == 3 ? uint32_t{kCube} : Below(3)))
+          .Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0)
+          .Stage(i, D3DTSS_MINFILTER, D3DTEXF_LINEAR)
+          .Stage(i, D3DTSS_MAGFILTER, D3DTEXF_LINEAR);
     if (!isShaderBump) return;
     for (DWORD i = 0; i < 2; ++i)
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : kBump + Below(kWithLuminance)))
@@ -486,8 +497,6 @@ class Direct3dDraws : public Direct3d {
       // it takes, and is as wide as a quarter of its depth.
       if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader))
         range = std::max(range, 0.2f), tolerance += 255 / 32 * start / range;
-      // As they are when nobody has set them: only linear fog goes by them.
-      if (isByTable && mode != D3DFOG_LINEAR) start = 0, range = 1;
     } else {
       commands.Transform(D3DTS_PROJECTION, kPerspective);
     }
@@ -498,7 +507,8 @@ class Direct3dDraws : public Direct3d {
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
   std::vector<DWORD> SomePixelShader(uint32_t features) {
-    const uint32_t minor = 1 + Below(3), loads = isShaderBump ? 2 + Below(3) : 1 + Below(4), first = isShaderBump;
+    const uint32_t minor = 1 + Below(3);
+    uint32_t loads = isShaderBump ? 2 + Below(3) : 1 + Below(4), first = isShaderBump;
     std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     // In place of the application's.
@@ -511,6 +521,21 @@ class Direct3dDraws : public Direct3d {
     if (isShaderBump)
       add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), OneOf({D3DSIO_TEXBEM, D3DSIO_TEXBEML}), To(D3DSPR_TEXTURE, 1),
            From(D3DSPR_TEXTURE, 0)});
+    if (byTexels) {
+      tolerance += 8;  // texels have a few bits, and directions that are short make much of them
+      const uint32_t rows = byTexels == D3DSIO_TEXM3x2TEX                             ? 2
+                            : byTexels == D3DSIO_TEXDP3 || byTexels == D3DSIO_TEXDP3TEX ? 1
+                                                                                        : 3;
+      const DWORD modifier = OneOf({D3DSPSM_NONE, D3DSPSM_SIGN});
+      const DWORD texels = From(D3DSPR_TEXTURE, 0, kPlain | modifier << D3DSP_SRCMOD_SHIFT);
+      add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0)});
+      for (DWORD i = 1; i < rows; ++i)
+        add({rows == 2 ? D3DSIO_TEXM3x2PAD : D3DSIO_TEXM3x3PAD, To(D3DSPR_TEXTURE, i), texels});
+      add({byTexels, To(D3DSPR_TEXTURE, rows), texels});
+      if (byTexels == D3DSIO_TEXM3x3SPEC) code.push_back(From(D3DSPR_CONST, Below(8)));
+      first = rows;
+      loads = rows + 1;
+    }
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       // Cubes and volumes aren't looked up by two numbers.
@@ -736,6 +761,7 @@ class Direct3dDraws : public Direct3d {
         commands.Clear();
         vertexShader = 0;
         tolerance = 3;
+        number = 2 * i + layer;
         Some(commands, features);
         Shaders(commands, features);
         const DWORD type = SomeType(features);
@@ -753,8 +779,9 @@ class Direct3dDraws : public Direct3d {
         // The next layer begins with the same pixels on both sides.
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
           // Where three edges meet, or a moved place lies between two texels, a pixel may fall through all rules.
-          constexpr uint32_t kSpared = 1;
-          EXPECT_EQ(both->plain.Difference(*drawn, tolerance, kSpared), "")
+          // Texels that say where to look leave a few more open.
+          const uint32_t spared = byTexels ? 8 : 1;
+          EXPECT_EQ(both->plain.Difference(*drawn, tolerance, spared), "")
               << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
@@ -775,7 +802,9 @@ class Direct3dDraws : public Direct3d {
   host::Runtime runtime_;
   DWORD lastShader = 0, vertexShader = 0;
   bool isShaderBump = false;
+  DWORD byTexels = 0;  // the shader's instruction that goes by the first unit's texels, if it has one
   uint32_t tolerance = 3;  // in steps of a channel
+  uint32_t number = 0;     // of the layer
   host::D3dCommands shaders;  // all that were made
   std::mt19937 random;
 };

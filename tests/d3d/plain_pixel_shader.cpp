@@ -108,8 +108,12 @@ bool Machine::Texture(DWORD opcode, const DWORD* parameters) {
   const auto rows = [&](bool isLast) {
     if (rowCount_ == 0) rows_ = eye_ = {};
     const Wide from = Read(parameters[1]);
-    rows_[rowCount_] = Dot(own, from);
+    // Texels err each for itself, and the more the longer what they are multiplied with is.
+    const double error = 2 * fragment_.sideNoise * std::sqrt(Dot(own, own));
+    rows_[rowCount_] = Dot(own, from) + (rowCount_ % 2 ? error : -error);
     eye_[rowCount_] = own[3];
+    // A short one says little of where it points.
+    isUnsure |= rowCount_ == 2 && std::hypot(rows_[0], rows_[1], rows_[2]) < 0.3;
     if (isLast) rowCount_ = 0;
     else ++rowCount_;
   };
