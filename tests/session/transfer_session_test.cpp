@@ -14,6 +14,7 @@ constexpr uint32_t kAllBits = 0xFFFFFFFF;
 struct Kind {
   uint32_t format, column, flags, usageWord = 0;
 };
+constexpr uint32_t kLevels = 4;
 constexpr Kind kKinds[] = {
     {Format::A8R8G8B8, kColumnTexture, kSurfaceLocal},
     {Format::A8R8G8B8, kColumnTexture, kSurfaceLocal},
@@ -23,10 +24,16 @@ constexpr Kind kKinds[] = {
     {Format::A8R8G8B8, kColumnPlain, kSurfaceLocal | kSurfaceConverter},
     {Format::A8R8G8B8, kColumnTexture, kSurfaceNonLocal | kSurfaceSystem},
     {Format::A8R8G8B8, kColumnTexture, kSurfaceSystem},
+    {Format::A8R8G8B8, kColumnTexture, kSurfaceLocal | kSurfaceMipmapped},
+    {Format::A8R8G8B8, kColumnTexture, kSurfaceSystem | kSurfaceMipmapped},
     {Format::R5G6B5, kColumnTexture, kSurfaceLocal},
     {Format::R5G6B5, kColumnTiledTexture, kSurfaceLocal},
     {Format::R5G6B5, kColumnTexture, kSurfaceNonLocal | kSurfaceSystem},
     {Format::R5G6B5, kColumnTexture, kSurfaceSystem},
+    {Format::R5G6B5, kColumnTiledTexture, kSurfaceLocal | kSurfaceMipmapped},
+    {Format::DXT1, kColumnTexture, kSurfaceLocal},
+    {Format::DXT1, kColumnTexture, kSurfaceLocal | kSurfaceMipmapped},
+    {Format::DXT1, kColumnTexture, kSurfaceNonLocal | kSurfaceSystem},
 };
 
 class SurfaceUser {
@@ -38,7 +45,7 @@ class SurfaceUser {
       if (i % 150 == 149) BeginProcess();
       // Surfaces go while the board still works on them, and others take their memory.
       if (i % 8 == 7) {
-        images_.erase(images_.begin() + Below(images_.size()));
+        while (images_.size() > 7) images_.erase(images_.begin() + Below(images_.size()));
         Add();
       }
       Call();
@@ -54,14 +61,29 @@ class SurfaceUser {
   }
 
  private:
+  // Its pixels are blocks of 4 x 4 texels where those are packed together. They hold the same word twice.
   struct Image {
-    LONG Width() const { return static_cast<LONG>(surface->width); }
-    LONG Height() const { return static_cast<LONG>(surface->height); }
+    explicit Image(CSurface* surface)
+        : surface(surface), elements(*surface), pixels(elements.columns * elements.rows) {}
+    LONG Width() const { return static_cast<LONG>(elements.columns); }
+    LONG Height() const { return static_cast<LONG>(elements.rows); }
     RECTL Whole() const { return {0, 0, Width(), Height()}; }
-    uint32_t Bytes() const { return surface->bytesPerPixel; }
+    uint32_t Bytes() const { return elements.bytes; }
+    bool HasBlocks() const { return elements.side > 1; }
+    RECTL InTexels(const RECTL& r) const {
+      const auto side = static_cast<LONG>(elements.side);
+      return {r.left * side, r.top * side, r.right * side, r.bottom * side};
+    }
     uint32_t& At(LONG x, LONG y) { return pixels[y * Width() + x]; }
+    void Store(uint8_t* at, LONG x, LONG y) {
+      for (uint32_t i = 0; i < Bytes(); i += 4) std::memcpy(at + i, &At(x, y), std::min(Bytes(), 4u));
+    }
+    bool Holds(const uint8_t* at, LONG x, LONG y) {
+      return !std::memcmp(at, &At(x, y), std::min(Bytes(), 4u)) && (!HasBlocks() || !std::memcmp(at + 4, at, 4));
+    }
 
     std::unique_ptr<CSurface> surface, view;
+    Elements elements;
     std::vector<uint32_t> pixels;
     uint8_t* locked = nullptr;  // where the processor sees it
   };
@@ -72,7 +94,9 @@ class SurfaceUser {
     return {x, y, x + 1 + LONG(Below(image.Width() - x)), y + 1 + LONG(Below(image.Height() - y))};
   }
   // Few enough that some have the colour of a key. No two differ in their alpha alone.
-  uint32_t AnyPixel(const Image& image) { return (Below(200) + 1) * 2654435761u >> (32 - 8 * image.Bytes()); }
+  uint32_t AnyPixel(const Image& image) {
+    return (Below(200) + 1) * 2654435761u >> (32 - 8 * std::min(image.Bytes(), 4u));
+  }
   CSurface* AnyOf(const Image& image) { return image.view && Below(2) ? image.view.get() : image.surface.get(); }
 
   // What the one before has of the driver goes with it. The next one finds its surfaces as it left them, but for those
@@ -97,10 +121,17 @@ class SurfaceUser {
     CSurfaceRequest request = board_.Request(kind.format, width, height, kind.flags);
     request.column = kind.column;
     request.usageWord = kind.usageWord;
-    Image image = {std::unique_ptr<CSurface>(SurfaceCreate(board_.pdev, &request)), nullptr,
-                   std::vector<uint32_t>(width * height)};
-    ASSERT_TRUE(image.surface);
-    if (kind.flags == kSurfaceLocal && Below(4) == 0) image.view.reset(SurfaceCreateView(image.surface.get(), nullptr));
+    if (!(kind.flags & kSurfaceMipmapped)) return Add(SurfaceCreate(board_.pdev, &request));
+    request.levels = kLevels;
+    CMipCubeTexture* texture = SurfaceCreateTexture(board_.pdev, &request);
+    ASSERT_TRUE(texture);
+    for (uint32_t level = 0; level < kLevels; ++level) Add(GetChainSurface(texture, kLevels - 1 - level, 0));
+  }
+  void Add(CSurface* surface) {
+    ASSERT_TRUE(surface);
+    Image image(surface);
+    if (GpuResourceInLocalMemory(surface) && !surface->converter && !surface->needsLinearLock && Below(4) == 0)
+      image.view.reset(SurfaceCreateView(surface, nullptr));
     // Nobody knows what the memory held.
     switch (Below(3)) {
       case 0: Write(image, kLockWrite, image.Whole()); break;
@@ -132,15 +163,15 @@ class SurfaceUser {
   }
 
   uint32_t AnyMask(const Image& image) {
-    if (Below(4)) return kAllBits;
+    if (image.HasBlocks() || Below(4)) return kAllBits;
     return image.Bytes() == 4 ? 0x00FF0F0F : 0x0FF00FF0;
   }
   static void Put(uint32_t* at, uint32_t pixel, uint32_t mask) { *at = (pixel & mask) | (*at & ~mask); }
 
   void Fill(Image& image, const RECTL& rectangle, uint32_t mask) {
     SurfaceFillRequest fill;
-    fill.rectangle = rectangle;
-    fill.value = AnyPixel(image);
+    fill.rectangle = image.InTexels(rectangle);
+    fill.value = image.HasBlocks() ? 0 : AnyPixel(image);
     fill.mask = mask;
     fill.flags = Below(2) * SurfaceFillRequest::NoFence;
     ASSERT_TRUE(SurfaceFill(AnyOf(image), &fill));
@@ -154,11 +185,11 @@ class SurfaceUser {
     const LONG width = std::min(target.right - target.left, source.right - source.left);
     const LONG height = std::min(target.bottom - target.top, source.bottom - source.top);
     SurfaceCopyRequest copy;
-    copy.source = {source.left, source.top, source.left + width, source.top + height};
-    copy.destination = {target.left, target.top, target.left + width, target.top + height};
+    copy.source = from.InTexels({source.left, source.top, source.left + width, source.top + height});
+    copy.destination = to.InTexels({target.left, target.top, target.left + width, target.top + height});
     copy.flags = kFlags[Below(&to == &from ? 2 : 3)];
     copy.mask = AnyMask(to);
-    const bool hasKey = Below(4) == 0;
+    const bool hasKey = !to.HasBlocks() && Below(4) == 0;
     copy.colourKey = from.At(source.left, source.top);
     if (hasKey) copy.flags |= SurfaceCopyRequest::ColourKey;
     ASSERT_TRUE((Below(4) ? SurfaceCopy : SurfaceCpuCopy)(AnyOf(to), AnyOf(from), &copy));
@@ -172,7 +203,7 @@ class SurfaceUser {
 
   // By whole factors, so that the nearest texel is beyond doubt.
   void Blit(Image& to, Image& from) {
-    if (&to == &from) return;  // it mustn't read what it draws
+    if (&to == &from || to.HasBlocks()) return;  // it mustn't read what it draws
     if (Below(2)) {
       last_.source = AnyRect(from);
       last_.destination = AnyRect(to);
@@ -206,14 +237,13 @@ class SurfaceUser {
     if (Below(4)) Unlock(image);
   }
   void WriteLocked(Image& image, const RECTL& rectangle, bool isKnown = true) {
-    const uint32_t pitch = SurfaceGetPitch(image.surface.get());
+    const uint32_t pitch = SurfaceGetPitch(image.surface.get()) * image.elements.side;
     for (LONG y = rectangle.top; y < rectangle.bottom; ++y)
       for (LONG x = rectangle.left; x < rectangle.right; ++x) {
         uint8_t* at = image.locked + y * pitch + x * image.Bytes();
-        const bool isAsExpected = !isKnown || std::memcmp(at, &image.At(x, y), image.Bytes()) == 0;
-        ASSERT_TRUE(isAsExpected) << Describe(image, x, y);
+        ASSERT_TRUE(!isKnown || image.Holds(at, x, y)) << Describe(image, x, y);
         image.At(x, y) = AnyPixel(image);
-        std::memcpy(at, &image.At(x, y), image.Bytes());
+        image.Store(at, x, y);
       }
   }
   void Unlock(Image& image) {
@@ -223,13 +253,13 @@ class SurfaceUser {
 
   // The caller's pixels, with a gap behind each row.
   SurfaceUploadRequest Part(const Image& image, std::vector<uint8_t>* pixels, const RECTL& part, uint32_t download) {
-    const uint32_t pitch = image.Bytes() * (image.Width() + Below(9));
-    pixels->resize(pitch * image.Height());
+    const uint32_t pitch = image.Bytes() * (image.Width() + Below(9)) / image.elements.side;
+    pixels->resize(pitch * image.elements.side * image.Height());
     SurfaceUploadRequest request;
     request.clientAddress = pixels->data();
     request.clientPitch = pitch;
-    request.source = part;
-    request.destination = {part.left, part.top};
+    request.source = image.InTexels(part);
+    request.destination = {request.source.left, request.source.top};
     request.download = download;
     return request;
   }
@@ -239,7 +269,7 @@ class SurfaceUser {
     for (LONG y = part.top; y < part.bottom; ++y)
       for (LONG x = part.left; x < part.right; ++x) {
         image.At(x, y) = AnyPixel(image);
-        std::memcpy(&client[y * request.clientPitch + x * image.Bytes()], &image.At(x, y), image.Bytes());
+        image.Store(&client[y * image.elements.side * request.clientPitch + x * image.Bytes()], x, y);
       }
     ASSERT_TRUE(SurfaceUpload(AnyOf(image), request));
   }
@@ -248,11 +278,9 @@ class SurfaceUser {
     const SurfaceUploadRequest request = Part(image, &client, part, 1);
     ASSERT_TRUE(SurfaceUpload(AnyOf(image), request));
     for (LONG y = part.top; y < part.bottom; ++y)
-      for (LONG x = part.left; x < part.right; ++x) {
-        uint32_t found = 0;
-        std::memcpy(&found, &client[y * request.clientPitch + x * image.Bytes()], image.Bytes());
-        ASSERT_EQ(found, image.At(x, y)) << Describe(image, x, y);
-      }
+      for (LONG x = part.left; x < part.right; ++x)
+        ASSERT_TRUE(image.Holds(&client[y * image.elements.side * request.clientPitch + x * image.Bytes()], x, y))
+            << Describe(image, x, y);
   }
   static std::string Describe(const Image& image, LONG x, LONG y) {
     const CSurface& surface = *image.surface;
