@@ -204,7 +204,8 @@ std::string Difference(const Image& found, const Image& expected, uint32_t steps
       const int shift = mask ? std::countr_zero(mask) : 0;
       const int64_t difference = int64_t((a & mask) >> shift) - int64_t((b & mask) >> shift);
       const bool isStencil = found.format.kind == PixelFormat::kDepth && mask == found.format.masks[1];
-      if (isStencil) return difference == 0;
+      // Of one bit there is no next step.
+      if (isStencil || (std::popcount(mask) == 1 && !expected.IsRounded(i))) return difference == 0;
       const double slack = mask == found.format.masks[0] ? double{expected.Slack(i)} * (mask >> shift) : 0;
       const int missing = std::max(8 - std::popcount(mask), 0);
       return std::abs(difference) <= ((steps + (1 << missing) - 1) >> missing) + slack;
