@@ -94,9 +94,11 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
       program->features.twoSided = program->features.emission = program->features.globalAmbient =
           program->features.scaledLight = 0;
     }
+    // Direct3D's matrices find a 1 behind the last coordinate that a vertex has, OpenGL's always in the fourth place.
+    const uint32_t counted = key.modes.context != kContextClient ? 3 : 0;
     for (uint32_t i = 0; i < summary.count; ++i) {
       const uint32_t fields = std::bit_cast<uint32_t>(Only(kStageFields, summary.stages[i].word));
-      program->stages[i] = std::bit_cast<StageWord>(fields | (key.stages[i].coordinates & 3));
+      program->stages[i] = std::bit_cast<StageWord>(fields | (key.stages[i].coordinates & counted));
     }
   }
   if (isPoint) {
