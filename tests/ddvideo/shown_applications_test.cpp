@@ -122,6 +122,15 @@ TEST(ShownApplications, DrawOnTheDesktop) {
           break;
         }
       }
+      // Where the system may draw on the application's screen, it draws on the desktop.
+      const auto derived = screen->Derive();
+      EXPECT_EQ(derived != nullptr, (session->Pdev()->transform.flags & kTransformGrey) != 0);
+      if (derived) {
+        host::Brush plain(0x204060);
+        for (SURFOBJ* target : {derived->Object(), desktop.Object()})
+          EXPECT_TRUE(host::Canvas(*target).Fill({20, 7, 60, 50}, plain));
+        EXPECT_EQ(Difference(*session, desktop), "");
+      }
       EXPECT_EQ(artist.Difference(), "");
       EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
     }

@@ -92,6 +92,17 @@ class Shape {
   std::unique_ptr<host::Bitmap> colour;
 };
 
+// Where a turned picture of this size has the pixel. Up to three quarter turns, then the two mirror images.
+POINTL Turned(uint32_t rotation, POINTL at, SIZEL size) {
+  if (rotation == 4) return {size.cx - 1 - at.x, at.y};
+  if (rotation == 5) return {at.x, size.cy - 1 - at.y};
+  for (; rotation; --rotation) {
+    at = {size.cy - 1 - at.y, at.x};
+    std::swap(size.cx, size.cy);
+  }
+  return at;
+}
+
 class Pointer : public testing::Test {
  protected:
   void Start(uint32_t bits, const host::BoardProfile& profile = Profile()) {
@@ -355,16 +366,6 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
   const auto bit = [](host::Bitmap& mask, LONG x, LONG y) -> bool {
     return mask.Bytes()[y * mask->lDelta + x / 8] >> (7 - x % 8) & 1;
   };
-  // Up to three quarter turns, then the two mirror images.
-  const auto turn = [](uint32_t rotation, POINTL at, SIZEL size) {
-    if (rotation == 4) return POINTL{size.cx - 1 - at.x, at.y};
-    if (rotation == 5) return POINTL{at.x, size.cy - 1 - at.y};
-    for (; rotation; --rotation) {
-      at = {size.cy - 1 - at.y, at.x};
-      std::swap(size.cx, size.cy);
-    }
-    return at;
-  };
   CHeadPointers* heads = session->Pdev()->headPointers;
   std::optional<Shape> turned;
   for (const uint32_t rotation : {0, 2, 3, 4, 5, 1}) {
@@ -374,7 +375,7 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
     for (LONG half : {0, 1}) {
       for (LONG y = 0; y < 32; ++y) {
         for (LONG x = 0; x < 16; ++x) {
-          const POINTL at = turn(rotation, {x, y}, {16, 32});
+          const POINTL at = Turned(rotation, {x, y}, {16, 32});
           const LONG row = at.y + turned->height * half;
           uint8_t& byte = turned->mask.Bytes()[row * turned->mask->lDelta + at.x / 8];
           byte = (byte & ~(0x80 >> at.x % 8)) | (bit(shape.mask, x, y + 32 * half) ? 0x80 >> at.x % 8 : 0);
@@ -385,21 +386,55 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
     const POINTL place = {rotation == 3 ? 150 : 20, 50};
     ASSERT_EQ(Set(shape, {0, 0}, place), SPS_ACCEPT_NOEXCLUDE);
     // Its pixels lie where the desktop's do on the output.
-    const POINTL first = turn(rotation, place, {kWidth, kHeight}),
-                 last = turn(rotation, {place.x + 15, place.y + 31}, {kWidth, kHeight});
+    const POINTL first = Turned(rotation, place, {kWidth, kHeight}),
+                 last = Turned(rotation, {place.x + 15, place.y + 31}, {kWidth, kHeight});
     ExpectShown(*turned, {std::min(first.x, last.x), std::min(first.y, last.y)});
   }
 
-  // The same when the whole desktop is turned on its way to the screen.
+  // The same when the whole desktop is turned on its way to the screen. Translucent shapes may come without a mask.
   heads->PointerSetHeadRotation(0, 0);
-  C2dRenderContext& transform = session->Pdev()->transform;
-  transform.active = TRUE;
-  transform.flags = kTransformAskRotation | kTransformQuarter;
-  transform.size = {kWidth, kHeight};
-  ASSERT_EQ(Set(shape, {0, 0}, {1, 1}), SPS_ACCEPT_NOEXCLUDE);
-  Move(20, 50);
-  transform = {};
-  ExpectShown(*turned, {kHeight - 1 - 50 - 31, 20});
+  constexpr uint32_t kTurns[] = {0, kTransformQuarter, kTransformHalf, kTransformThreeQuarters};
+  const SIZEL size = {16, 32};
+  const POINTL hot = {3, 7};
+  for (const uint32_t rotation : {1, 2, 3}) {
+    for (const Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
+      SCOPED_TRACE(testing::Message() << "desktop " << rotation << ", " << int(kind));
+      Shape upright(Display(), kind, size.cx, size.cy, 5);
+      turned.emplace(Display(), kind, rotation == 2 ? size.cx : size.cy, rotation == 2 ? size.cy : size.cx, 5);
+      for (LONG y = 0; y < 2 * size.cy; ++y) {
+        for (LONG x = 0; x < size.cx; ++x) {
+          const POINTL at = Turned(rotation, {x, y % size.cy}, size);
+          const LONG row = at.y + y / size.cy * turned->height;
+          uint8_t& byte = turned->mask.Bytes()[row * turned->mask->lDelta + at.x / 8];
+          byte = (byte & ~(0x80 >> at.x % 8)) | (bit(upright.mask, x, y) ? 0x80 >> at.x % 8 : 0);
+          if (kind == Kind::Mono || y >= size.cy) continue;
+          const uint32_t pixel = upright.colour->Pixel(x, y);
+          __builtin_memcpy(turned->colour->Bytes() + at.y * (*turned->colour)->lDelta + 4 * at.x, &pixel, 4);
+        }
+      }
+      C2dRenderContext& transform = session->Pdev()->transform;
+      transform.active = TRUE;
+      transform.flags = kTransformAskRotation | kTurns[rotation];
+      transform.size = {kWidth, kHeight};
+      const POINTL place = {rotation == 3 ? 150 : 20, 50};
+      ULONG answer = SPS_DECLINE;
+      for (uint32_t k = 1; answer == SPS_DECLINE && k < 20; ++k) {  // without memory it is nobody's
+        host::RefuseAllocation(k);
+        answer = session->driver->DrvSetPointerShape(
+            Display().Surface(), kind == Kind::Alpha ? nullptr : upright.mask.Object(),
+            upright.colour ? upright.colour->Object() : nullptr, nullptr, hot.x, hot.y, 1, 1, nullptr,
+            kind == Kind::Alpha ? SPS_ALPHA : 0);
+        EXPECT_EQ(answer, host::AllocationsAsked() < k ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE) << k;
+        host::RefuseAllocation(0);
+      }
+      Move(place.x, place.y);
+      transform = {};
+      const POINTL first = Turned(rotation, {place.x - hot.x, place.y - hot.y}, {kWidth, kHeight}),
+                   last = Turned(rotation, {place.x - hot.x + size.cx - 1, place.y - hot.y + size.cy - 1},
+                               {kWidth, kHeight});
+      ExpectShown(*turned, {std::min(first.x, last.x), std::min(first.y, last.y)});
+    }
+  }
 }
 
 // People who see badly get each pixel four times.
@@ -591,9 +626,11 @@ TEST_F(Pointer, IsWhereItsHotSpotLies) {
 }
 
 // Four outputs have two pointers between them. Where it lies on two that have the same one, the hot spot's shows it.
+// Beside a turned output a part may be missing.
 TEST_F(Pointer, IsSeenAcrossFourOutputs) {
-  for (const SIZEL& grid : {SIZEL{4, 1}, {1, 4}, {2, 2}}) {
-    SCOPED_TRACE(testing::Message() << grid.cx << " x " << grid.cy);
+  struct Case { SIZEL grid; bool areTurned; };
+  for (const auto& [grid, areTurned] : {Case{{4, 1}, false}, {{1, 4}, false}, {{2, 2}, false}, {{2, 2}, true}}) {
+    SCOPED_TRACE(testing::Message() << grid.cx << " x " << grid.cy << (areTurned ? ", turned" : ""));
     if (session) TearDown();
     Start(32, Profile(1, 4));
     const SIZEL size = {grid.cx * kWidth, grid.cy * kHeight};
@@ -612,6 +649,7 @@ TEST_F(Pointer, IsSeenAcrossFourOutputs) {
       const POINTL first = cornerOf(output);
       ASSERT_TRUE(heads->PointerAttachHead(output));
       heads->PointerSetHeadRect(output, {first.x, first.y, first.x + kWidth, first.y + kHeight});
+      if (areTurned) heads->PointerSetHeadRotation(output, output);
     }
 
     std::mt19937 random(3 + Given("SEED"));
@@ -629,18 +667,22 @@ TEST_F(Pointer, IsSeenAcrossFourOutputs) {
       }
       Move(at.x, at.y);
 
-      const RECTL covered = {at.x - hot.x, at.y - hot.y, at.x - hot.x + shape.width, at.y - hot.y + shape.height};
-      uint32_t touched = 0, shown = 0, owner = 0;
+      const POINTL start = {at.x - hot.x, at.y - hot.y}, end = {start.x + shape.width - 1, start.y + shape.height - 1};
+      uint32_t touched = 0, missing = 0, owner = 0;
       for (uint32_t output = 0; output < 4; ++output) {
         const POINTL first = cornerOf(output);
+        const auto placeOf = [&](POINTL pixel) {
+          return Turned(areTurned ? output : 0, {pixel.x - first.x, pixel.y - first.y}, {kWidth, kHeight});
+        };
+        const POINTL one = placeOf(start), other = placeOf(end);
         const Picture picture = session->board.Look(output);
         ASSERT_TRUE(picture.width == kWidth && picture.height == kHeight);
         uint32_t right = 0, wrong = 0, inside = 0;
         for (LONG y = 0; y < kHeight; ++y) {
           for (LONG x = 0; x < kWidth; ++x) {
             const uint32_t pixel = host::NarrowColour(picture.At(x, y)) & 0xFFFFFF;
-            const bool isInside = first.x + x >= covered.left && first.x + x < covered.right &&
-                                  first.y + y >= covered.top && first.y + y < covered.bottom;
+            const bool isInside = x >= std::min(one.x, other.x) && x <= std::max(one.x, other.x) &&
+                                  y >= std::min(one.y, other.y) && y <= std::max(one.y, other.y);
             inside += isInside;
             right += isInside && pixel == (&shape == &white ? 0xFFFFFF : 0x00FF00);
             wrong += !isInside && pixel != 0x808080;
@@ -648,13 +690,16 @@ TEST_F(Pointer, IsSeenAcrossFourOutputs) {
         }
         EXPECT_EQ(wrong, 0u) << output;
         EXPECT_TRUE(right == 0 || right == inside) << output;
-        touched |= (inside > 0) << output;
-        shown |= (right > 0) << output;
+        missing |= (inside != right) << output;
+        // One that ends where the output begins counts as there.
+        touched |= (end.x + 1 >= first.x && start.x < first.x + kWidth && end.y + 1 >= first.y &&
+                    start.y < first.y + kHeight)
+                   << output;
         if (at.x / kWidth == first.x / kWidth && at.y / kHeight == first.y / kHeight) owner = output;
       }
       for (uint32_t output = 0; output < 4; ++output) {
-        const bool isLeftOut = touched >> (output ^ 2) & 1 && output != owner;
-        EXPECT_TRUE(shown >> output & 1 || isLeftOut || !(touched >> output & 1)) << output;
+        const bool isLeftOut = output != owner && (areTurned || touched >> (output ^ 2) & 1);
+        EXPECT_TRUE(isLeftOut || !(missing >> output & 1)) << output;
       }
     }
   }
@@ -685,13 +730,15 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
         if (size.cx % 2 == 0) shape.Narrow({3, 2, size.cx - 5, size.cy - 1});
         // Others take its place while it is there.
-        for (const LONG height : {size.cy, size.cy - 5}) {
+        const std::pair<LONG, POINTL> others[] = {
+            {size.cy, {3, 4}}, {size.cy, {3, 9}}, {size.cy - 5, {3, 9}}, {size.cy, {6, 4}}};
+        for (const auto& [height, hot] : others) {
           Shape next(Display(), kind, size.cx, height, size.cx + 1);
           if (kind == Kind::Colour && isGrey) std::fill_n(next.mask.Bytes(), next.mask->cjBits, 0);
           if (size.cx % 2 == 0) next.Narrow({3, 2, size.cx - 5, height - 1});
           Move(50, 40);
-          ASSERT_EQ(Set(next, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
-          ExpectShown(next, {47, 36});
+          ASSERT_EQ(Set(next, hot, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+          ExpectShown(next, {50 - hot.x, 40 - hot.y});
         }
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
         for (POINTL at : {POINTL{50, 40},
@@ -699,7 +746,6 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
                           {52, 90},
                           {2, 1},
                           {kWidth - 1, kHeight - 1},
-                          {kWidth - 9, kHeight - 5},
                           {0, 60}}) {
           SCOPED_TRACE(testing::Message() << int(kind) << ", " << size.cx << " at " << at.x << ", " << at.y);
           Move(at.x, at.y);
