@@ -432,6 +432,9 @@ class Direct3dDraws : public Direct3d {
   static constexpr D3DMATRIX kPerspective = {
       {{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}};  // near 1, far 6
   void Place(host::D3dCommands& commands, uint32_t features) {
+    const DWORD left = Below(10), top = Below(10);
+    if (Maybe()) commands.Viewport(0, 0, kSide, kSide);
+    else commands.Viewport(left, top, kSide - left - Below(10), kSide - top - Below(10), Part(0, 0.4f), Part(0.6f, 1));
     for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
       // Old programs have other numbers for the first ones.
