@@ -1,0 +1,310 @@
+// Coordinates and colours that the board makes are those that a program could have sent with its vertices.
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "tests/client/desktop.h"
+#include "tests/random.h"
+
+namespace {
+
+using host::GlCommands;
+using Vector = std::array<float, 4>;
+
+constexpr uint32_t kWide = 48, kHigh = 40, kTexels = 16, kStages = 3, kFirstTexture = 7;
+
+struct Corner {
+  float place[3], normal[3];
+  uint32_t colour, highlight;  // their bytes are red, green, blue and alpha
+  float coordinates[kStages][2];
+};
+
+class ClientMadeVertices : public client::ProgramDesktop {
+ protected:
+  ClientMadeVertices() : ProgramDesktop(kWide, kHigh, {0, 0, kWide, kHigh}) {}
+
+  float Part(float least, float most) { return least + (most - least) * float(random() % 4096) / 4095; }
+  // A wave in one colour, which goes on behind each end.
+  void MakeTexture(uint32_t stage) {
+    const uint32_t texture = kFirstTexture + stage;
+    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture,
+                                      .format = client::kA8R8G8B8,
+                                      .width = kTexels,
+                                      .height = kTexels}),
+              0u);
+    auto* texels = static_cast<uint32_t*>(program->process.Allocate(kTexels * kTexels * 4));
+    for (uint32_t i = 0; i < kTexels * kTexels; ++i) {
+      const float u = (i % kTexels + 0.5f) * 6.2832f / kTexels, v = (i / kTexels + 0.5f) * 6.2832f / kTexels;
+      texels[i] = 0xFF000000 | uint32_t(127.5f + 60 * std::sin(u) + 60 * std::sin(v + 1)) << 8 * stage;
+    }
+    ClientCreateBuffer buffer;
+    buffer.buffer = texture;
+    buffer.kind = kBufferOfClient;
+    buffer.size = kTexels * kTexels * 4;
+    buffer.address = reinterpret_cast<uint32_t>(texels);
+    ASSERT_EQ(program->Ask(buffer), 0u);
+    ClientTextureUpload upload = {};
+    upload.buffer = upload.destination = texture;
+    upload.address = buffer.address;
+    upload.box = {0, 0, 0, kTexels, kTexels, 1};
+    upload.isClients = 1;
+    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketUploads, 1, upload)), 0u);
+  }
+  std::vector<uint32_t> Picture(const GlCommands& commands, const std::vector<Corner>& corners) {
+    constexpr ClientVertexInput kInput = host::GlInputOf(
+        host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight | host::kGlCoordinates |
+        host::kGlCoordinates << 3 | host::kGlCoordinates << 6);
+    GlCommands all;
+    all.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, kWide, kHigh}).Append(commands);
+    all.Vertices(host::kGlTriangles, kInput, corners.data(), corners.size());
+    EXPECT_EQ(program->Send(all), 0u);
+    std::vector<uint32_t> pixels(kWide * kHigh);
+    ClientReadPixels request;
+    request.resource = client::kBack;
+    request.right = kWide;
+    request.bottom = kHigh;
+    request.pitch = kWide * 4;
+    request.rowStep = 1;
+    void* const memory = program->process.Allocate(pixels.size() * 4);
+    request.address = reinterpret_cast<uint32_t>(memory);
+    EXPECT_EQ(program->Ask(request), 0u);
+    std::memcpy(pixels.data(), memory, pixels.size() * 4);
+    program->process.Free(memory);
+    return pixels;
+  }
+
+  // Two triangles that fill most of the window, as seen from SomePlace(). One of them shows its back.
+  std::vector<Corner> SomeCorners() {
+    std::vector<Corner> corners;
+    for (const auto& [x, y] : {std::pair{-2.5f, -2.0f}, {2.5f, -1.5f}, {-2.0f, 2.5f}, {2.5f, -2.0f}, {2.0f, 2.5f},
+                               {-2.0f, 2.0f}}) {
+      Corner corner = {{x, y, Part(-1, 1)}, {Part(-0.6f, 0.6f), Part(-0.6f, 0.6f), 0}, uint32_t(random()), 0, {}};
+      corner.normal[2] = std::sqrt(1 - corner.normal[0] * corner.normal[0] - corner.normal[1] * corner.normal[1]);
+      for (auto& set : corner.coordinates)
+        for (float& coordinate : set) coordinate = Part(-0.3f, 1.3f);
+      corners.push_back(corner);
+    }
+    if (random() % 2) std::swap(corners[0], corners[1]);
+    if (random() % 2) std::swap(corners[3], corners[4]);
+    return corners;
+  }
+  D3DMATRIX SomePlace() {
+    const float angle = Part(-0.5f, 0.5f), c = std::cos(angle), s = std::sin(angle);
+    return {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.5f, 0.5f), 0.2f, -3, 1}}};
+  }
+  static GlCommands Start() {
+    return GlCommands()
+        .Viewport(0, 0, kWide, kHigh)
+        .Matrix(host::kGlProjection, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1.25f, -1}, {0, 0, -2.25f, 0}}})
+        .Render(D3DRS_CULLMODE, D3DCULL_NONE)
+        .Render(D3DRS_ZENABLE, 0)
+        .Render(D3DRS_LIGHTING, 0);
+  }
+  // How many pixels differ in one of the colours.
+  static uint32_t Wrong(const std::vector<uint32_t>& found, const std::vector<uint32_t>& expected, uint32_t shift) {
+    uint32_t wrong = 0;
+    for (uint32_t i = 0; i < found.size(); ++i)
+      wrong += std::abs(int(found[i] >> shift & 255) - int(expected[i] >> shift & 255)) > 3;
+    return wrong;
+  }
+  static uint32_t Seen(const std::vector<uint32_t>& pixels) {
+    return std::ranges::count_if(pixels, [](uint32_t pixel) { return (pixel & 0xFFFFFF) != 0; });
+  }
+
+  std::mt19937 random{1 + Given("SEED")};
+};
+
+Vector Product(const Vector& v, const D3DMATRIX& m) {
+  Vector result = {};
+  for (int i = 0; i < 4; ++i)
+    for (int k = 0; k < 4; ++k) result[i] += v[k] * m.m[k][i];
+  return result;
+}
+float Dot(const Vector& a, const Vector& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+
+// What a coordinate is made from.
+Vector SourceOf(uint32_t source, const Corner& corner, uint32_t stage, const D3DMATRIX& toEye) {
+  const Vector place = {corner.place[0], corner.place[1], corner.place[2], 1}, eye = Product(place, toEye);
+  const Vector normal = Product({corner.normal[0], corner.normal[1], corner.normal[2], 0}, toEye);
+  const float length = std::sqrt(Dot(eye, eye)), turn = 2 * Dot(normal, eye) / length;
+  Vector mirrored = {0, 0, 0, 1};
+  for (int i = 0; i < 3; ++i) mirrored[i] = eye[i] / length - turn * normal[i];
+  switch (source) {
+    case kObjectPlane: return place;
+    case kEyePlane: return eye;
+    case kNormalMap: return {normal[0], normal[1], normal[2], 1};
+    case kReflectionMap: return mirrored;
+    case kSphereMap: {
+      const float m = 2 * std::hypot(mirrored[0], mirrored[1], mirrored[2] + 1);
+      return {mirrored[0] / m + 0.5f, mirrored[1] / m + 0.5f, 0, 1};
+    }
+    default: return {corner.coordinates[stage][0], corner.coordinates[stage][1], 0, 1};
+  }
+}
+
+}  // namespace
+
+// Each unit has a texture, a matrix and sources of its own, and each of its coordinates another one.
+TEST_F(ClientMadeVertices, HaveTheCoordinatesThatProgramsCouldSend) {
+  GlCommands start = Start();
+  for (uint32_t stage = 0; stage < kStages; ++stage) {
+    ASSERT_NO_FATAL_FAILURE(MakeTexture(stage));
+    start.Sampler(stage, kSamplerTexture, kFirstTexture + stage)
+        .Stage(stage, D3DTSS_COLOROP, stage ? D3DTOP_ADD : D3DTOP_SELECTARG1)
+        .Stage(stage, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+        .Stage(stage, D3DTSS_COLORARG2, D3DTA_CURRENT)
+        .Stage(stage, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1)
+        .Stage(stage, D3DTSS_TEXCOORDINDEX, stage)
+        .Stage(stage, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
+        .Stage(stage, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
+  }
+  ASSERT_EQ(program->Send(start), 0u);
+  for (uint32_t round = 0; round < Given("CALLS", 30) && !HasFailure(); ++round) {
+    SCOPED_TRACE(testing::Message() << "round " << round);
+    const D3DMATRIX toEye = SomePlace();
+    const std::vector<Corner> corners = SomeCorners();
+    GlCommands made = GlCommands().Matrix(host::kGlModelView, toEye), brought = made;
+    std::vector<Corner> complete = corners;
+    std::string matrices;
+    for (uint32_t stage = 0; stage < kStages; ++stage) {
+      D3DMATRIX matrix = {};
+      for (auto& row : matrix.m)
+        for (float& entry : row) entry = Part(-0.5f, 0.5f);
+      const bool hasMatrix = random() % 3;
+      constexpr uint32_t kSources[] = {0, kObjectPlane, kEyePlane, kSphereMap, kReflectionMap, kNormalMap};
+      const uint32_t sources[] = {kSources[random() % 6], kSources[random() % 6]};
+      matrices += std::to_string(hasMatrix) + " " + std::to_string(sources[0]) + std::to_string(sources[1]) + ", ";
+      const uint32_t generated = (sources[0] != 0) | (sources[1] != 0) << 1;
+      made.Sampler(stage, kSamplerGenerated, generated)
+          .Matrix(host::kGlTexture + stage, matrix)
+          .Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, hasMatrix ? 2 : 0);
+      for (uint32_t i = 0; i < 2; ++i)
+        made.Packet(kPacketSamplerStates, 1, stage | (kSamplerSource + i) << 16, sources[i]);
+      brought.Sampler(stage, kSamplerGenerated, 0).Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, 0);
+      for (uint32_t i = 0; i < corners.size(); ++i)
+        for (uint32_t k = 0; k < 2; ++k) {
+          const Vector source = SourceOf(sources[k], corners[i], stage, toEye);
+          complete[i].coordinates[stage][k] = hasMatrix ? Product(source, matrix)[k] : source[k];
+        }
+    }
+    const std::vector<uint32_t> expected = Picture(brought, complete), found = Picture(made, corners);
+    EXPECT_GT(Seen(expected), kWide * kHigh / 4);
+    for (uint32_t stage = 0; stage < kStages; ++stage)
+      EXPECT_LT(Wrong(found, expected, 8 * stage), 4u) << "unit " << stage << ": " << matrices;
+  }
+}
+
+namespace {
+
+using Colour = std::array<float, 3>;
+Colour ColourOf(const D3DCOLORVALUE& colour) { return {colour.r, colour.g, colour.b}; }
+void Add(Colour& sum, const Colour& light, const Colour& own, float factor) {
+  for (int i = 0; i < 3; ++i) sum[i] += light[i] * own[i] * factor;
+}
+uint32_t BytesOf(const Colour& colour) {
+  uint32_t bytes = 0xFF000000;
+  for (int i = 0; i < 3; ++i) bytes |= uint32_t(std::clamp(colour[i], 0.0f, 1.0f) * 255 + 0.5f) << 8 * i;
+  return bytes;
+}
+Vector Unit(const Vector& v) {
+  const float length = std::sqrt(Dot(v, v));
+  return {v[0] / length, v[1] / length, v[2] / length, 0};
+}
+Vector VectorOf(const D3DVECTOR& v) { return {v.x, v.y, v.z, 0}; }
+
+// What one side of a corner shows: its colour, and the highlights on top of it.
+struct Shade { Colour colour, highlights; };
+Shade ShadeOf(const std::vector<D3DLIGHT7>& lights, const D3DMATERIAL7& material, const Colour& ambient,
+              const Vector& place, const Vector& normal, bool isLocal) {
+  Shade shade = {ColourOf(material.emissive), {}};
+  Add(shade.colour, ambient, ColourOf(material.ambient), 1);
+  for (const D3DLIGHT7& light : lights) {
+    Vector way = VectorOf(light.dvDirection);
+    float factor = 1;
+    if (light.dltType != D3DLIGHT_DIRECTIONAL) {
+      way = VectorOf(light.dvPosition);
+      for (int i = 0; i < 3; ++i) way[i] -= place[i];
+      const float far = std::sqrt(Dot(way, way));
+      factor = 1 / (light.dvAttenuation0 + light.dvAttenuation1 * far + light.dvAttenuation2 * far * far);
+    }
+    way = Unit(way);
+    if (light.dltType == D3DLIGHT_SPOT) {
+      const float cosine = -Dot(way, Unit(VectorOf(light.dvDirection)));
+      factor *= cosine < std::cos(light.dvPhi * 0.0174533f) ? 0 : std::pow(cosine, light.dvFalloff);
+    }
+    Add(shade.colour, ColourOf(light.dcvAmbient), ColourOf(material.ambient), factor);
+    const float facing = Dot(way, normal);
+    if (facing <= 0) continue;
+    Add(shade.colour, ColourOf(light.dcvDiffuse), ColourOf(material.diffuse), factor * facing);
+    Vector half = isLocal ? Unit(place) : Vector{0, 0, -1, 0};
+    for (int i = 0; i < 3; ++i) half[i] = way[i] - half[i];
+    Add(shade.highlights, ColourOf(light.dcvSpecular), ColourOf(material.specular),
+        factor * std::pow(std::max(Dot(Unit(half), normal), 0.0f), material.power));
+  }
+  return shade;
+}
+
+}  // namespace
+
+// Up to three lights of all kinds shine on both sides, which have materials of their own.
+TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
+  ASSERT_EQ(program->Send(Start().Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+                              .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+                              .Render(D3DRS_SPECULARENABLE, 1)
+                              .State(kStateTwoSided, 1)
+                              .State(kStateBackFaces, D3DCULL_CCW)),
+            0u);
+  for (uint32_t round = 0; round < Given("CALLS", 30) && !HasFailure(); ++round) {
+    SCOPED_TRACE(testing::Message() << "round " << round);
+    const auto colour = [&](float most) { return D3DCOLORVALUE{Part(0, most), Part(0, most), Part(0, most), 1}; };
+    const D3DMATRIX toEye = SomePlace();
+    std::vector<Corner> corners = SomeCorners();
+    const bool isLocal = random() % 2;
+    const uint32_t ambient = random() & 0x3F3F3F;
+    D3DMATERIAL7 materials[2];
+    for (D3DMATERIAL7& material : materials)
+      material = {colour(1), colour(1), colour(1), colour(0.2f), float(1 + random() % 12)};
+    std::vector<D3DLIGHT7> lights(random() % 4);
+    GlCommands lit;
+    lit.Matrix(host::kGlModelView, toEye)
+        .Render(D3DRS_LIGHTING, 1)
+        .Render(D3DRS_LOCALVIEWER, isLocal)
+        .Render(D3DRS_AMBIENT, ambient)
+        .Material(kFaceFront, materials[0])
+        .Material(kFaceBack, materials[1]);
+    for (uint32_t i = 0; i < 3; ++i) lit.LightOn(i, i < lights.size());
+    for (D3DLIGHT7& light : lights) {
+      light = {DWORD(D3DLIGHT_POINT + random() % 3), colour(1), colour(0.8f), colour(0.3f),
+               {Part(-2, 2), Part(-2, 2), Part(-1, 1)}, {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), -1},
+               0, float(random() % 3), Part(0.5f, 1), Part(0, 0.2f), Part(0, 0.1f), 0, Part(40, 60)};
+      if (light.dltType == D3DLIGHT_DIRECTIONAL) light.dvDirection.z = 1;
+      lit.Light(&light - lights.data(), light);
+    }
+    std::vector<Corner> complete = corners;
+    for (uint32_t first = 0; first < corners.size(); first += 3) {
+      Vector places[3];
+      float screen[3][2];
+      for (uint32_t i = 0; i < 3; ++i) {
+        const float* at = corners[first + i].place;
+        places[i] = Product({at[0], at[1], at[2], 1}, toEye);
+        for (int k = 0; k < 2; ++k) screen[i][k] = places[i][k] / -places[i][2];
+      }
+      const bool isBack = (screen[1][0] - screen[0][0]) * (screen[2][1] - screen[0][1]) >
+                          (screen[2][0] - screen[0][0]) * (screen[1][1] - screen[0][1]);
+      for (uint32_t i = 0; i < 3; ++i) {
+        const float* at = corners[first + i].normal;
+        Vector normal = Product({at[0], at[1], at[2], 0}, toEye);
+        if (isBack)
+          for (float& part : normal) part = -part;
+        const Colour around = {(ambient >> 16 & 255) / 255.0f, (ambient >> 8 & 255) / 255.0f, (ambient & 255) / 255.0f};
+        const Shade shade = ShadeOf(lights, materials[isBack], around, places[i], normal, isLocal);
+        complete[first + i].colour = BytesOf(shade.colour);
+        complete[first + i].highlight = BytesOf(shade.highlights);
+      }
+    }
+    const std::vector<uint32_t> found = Picture(lit, corners),
+                                expected = Picture(GlCommands().Render(D3DRS_LIGHTING, 0), complete);
+    EXPECT_GT(Seen(expected), kWide * kHigh / 4);
+    for (const uint32_t shift : {0, 8, 16}) EXPECT_LT(Wrong(found, expected, shift), 4u) << "bit " << shift;
+  }
+}
