@@ -260,7 +260,7 @@ class Direct3dDraws : public Direct3d {
     if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE))
       commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
     if (turn(kDepthTest, D3DRS_ZENABLE))
-      commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
+      commands.Render(D3DRS_ZFUNC, Maybe() ? 1 + Below(8) : DWORD{D3DCMP_ALWAYS}).Render(D3DRS_ZWRITEENABLE, !Maybe(4));
     if (turn(kStencil, D3DRS_STENCILENABLE)) {
       for (const DWORD state : {D3DRS_STENCILFAIL, D3DRS_STENCILZFAIL, D3DRS_STENCILPASS, D3DRS_STENCILFUNC})
         commands.Render(state, 1 + Below(8));
@@ -433,7 +433,7 @@ class Direct3dDraws : public Direct3d {
       {{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}};  // near 1, far 6
   void Place(host::D3dCommands& commands, uint32_t features) {
     const DWORD left = Below(10), top = Below(10);
-    if (Maybe()) commands.Viewport(0, 0, kSide, kSide);
+    if (Maybe(3)) commands.Viewport(0, 0, kSide, kSide);
     else commands.Viewport(left, top, kSide - left - Below(10), kSide - top - Below(10), Part(0, 0.4f), Part(0.6f, 1));
     for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);

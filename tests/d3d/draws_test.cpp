@@ -21,7 +21,7 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
       {"stages", kTextures | kStages},
       {"cubes and volumes", kTextures | kOtherShapes, 20},  // few reach beyond the ends of a volume
       {"bump maps", kTextures | kStages | kBumpMaps},
-      {"matrices", kTransform},
+      {"matrices", kTransform | kDepthTest},
       {"light", kTransform | kLight},
       {"fog", kTransform | kFog},
       {"fog on the screen", kFog},

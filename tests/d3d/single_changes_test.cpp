@@ -1,6 +1,6 @@
 // A program changes one thing between two draws, and back again. Each time it sees what a new context draws that has
 // had all of it from the start. The engine keeps what it had from one draw to the next, or somebody else has it in
-// between.
+// between. The first change of each comes out of a block of states.
 #include "tests/d3d/any_draws.h"
 #include "tests/d3d/pixel/shader_tokens.h"
 
@@ -469,6 +469,7 @@ TEST_F(Direct3dSingleChanges, AreSeenAndTakenBack) {
       Key key;
       Values values;
       std::vector<uint32_t> picture;
+      bool isByBlock;
     };
     std::vector<Step> steps;
     uint32_t seen = 0;
@@ -478,11 +479,12 @@ TEST_F(Direct3dSingleChanges, AreSeenAndTakenBack) {
         for (const Values& values : state.values) {
           if (values == usual) continue;
           Set(state.key, values);
-          steps.push_back({state.key, values, Anew(test.type)});
+          const bool isFirst = steps.empty() || steps.back().key != state.key;
+          steps.push_back({state.key, values, Anew(test.type), isFirst});
           seen += steps.back().picture != before;
         }
         Set(state.key, usual);
-        steps.push_back({state.key, usual, before});
+        steps.push_back({state.key, usual, before, false});
       }
     EXPECT_GT(seen, steps.size() / 5);
 
@@ -490,7 +492,13 @@ TEST_F(Direct3dSingleChanges, AreSeenAndTakenBack) {
     EXPECT_TRUE(Picture(context, MadeShaders(true).Append(all), test.type) == before);
     for (const Step& step : steps) {
       if (++turns % 2) Disturb();
-      EXPECT_TRUE(Picture(context, Set(step.key, step.values), test.type) == step.picture)
+      host::D3dCommands change = Set(step.key, step.values);
+      if (step.isByBlock) {
+        host::D3dCommands block;
+        block.StateBlock(D3DHAL_STATESETBEGIN, 1).Append(change).StateBlock(D3DHAL_STATESETEND, 1);
+        change = block.StateBlock(D3DHAL_STATESETEXECUTE, 1).StateBlock(D3DHAL_STATESETDELETE, 1);
+      }
+      EXPECT_TRUE(Picture(context, change, test.type) == step.picture)
           << "kind " << int(std::get<0>(step.key)) << ", " << std::get<1>(step.key) << ", " << std::get<2>(step.key)
           << " is " << step.values[0];
     }
