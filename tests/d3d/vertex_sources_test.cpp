@@ -237,11 +237,13 @@ TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
   const Surface target = Target(kSide, kSide);
   ASSERT_TRUE(target);
   std::vector<uint32_t> expected;
+  DWORD cull, shade;
   const auto look = [&](host::Runtime runtime, const host::D3dCommands& draw, const host::D3dVertices& vertices) {
     host::D3dContext context(*directDraw, *target, nullptr, runtime);
     host::D3dCommands commands = plain::InitialStates(runtime);
     commands.Render(D3DRS_FILLMODE, D3DFILL_WIREFRAME)
-        .Render(D3DRS_SHADEMODE, D3DSHADE_FLAT)
+        .Render(D3DRS_CULLMODE, cull)
+        .Render(D3DRS_SHADEMODE, shade)
         .Viewport(0, 0, kSide, kSide);
     commands.Clear(D3DCLEAR_TARGET, 0)
         .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
@@ -251,23 +253,31 @@ TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
     ASSERT_EQ(context.Send(draw, vertices), DD_OK);
     const std::vector<uint32_t> pixels = target->Read();
     if (expected.empty()) expected = pixels;
-    EXPECT_GT(std::count(pixels.begin(), pixels.end(), 0xFF00FF00), 200);
+    EXPECT_EQ(std::count(pixels.begin(), pixels.end(), 0xFF00FF00) > 200, cull == D3DCULL_CCW);  // flat, and to be seen
     EXPECT_TRUE(pixels == expected);
   };
-  host::D3dCommands plain, fan, flagged;
-  for (host::D3dCommands* draw : {&plain, &fan})
-    draw->Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
-  look(host::Runtime::Nine, plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLEFAN, 0, 1}),
-       Own(corners));
-  look(host::Runtime::Nine, fan.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, 7, 1}), Own(corners));
-  look(host::Runtime::Seven,
-       flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}),
-       Own(corners));
-  // The engine itself reads those in a buffer, also right after the driver has.
-  host::D3dCommands both;
-  both.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x100}});
-  both.Command(D3DDP2OP_TRIANGLEFAN, 1, D3DHAL_DP2STARTVERTEX{0});
-  look(host::Runtime::Seven, both, {.buffer = Buffer(corners).get(), .count = 3, .format = kFormat});
+  for (const auto& [culled, shaded] :
+       {std::pair{D3DCULL_CCW, D3DSHADE_FLAT}, {D3DCULL_NONE, D3DSHADE_GOURAUD}, {D3DCULL_CW, D3DSHADE_FLAT}}) {
+    SCOPED_TRACE(testing::Message() << "cull " << culled);
+    cull = culled;
+    shade = shaded;
+    expected.clear();
+    host::D3dCommands plain, fan, flagged;
+    for (host::D3dCommands* draw : {&plain, &fan})
+      draw->Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+    look(host::Runtime::Nine, plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLEFAN, 0, 1}),
+         Own(corners));
+    fan.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, 7, 1});
+    look(host::Runtime::Nine, fan, Own(corners));
+    look(host::Runtime::Seven,
+         flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}),
+         Own(corners));
+    // The engine itself reads those in a buffer, also right after the driver has.
+    host::D3dCommands both;
+    both.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x100}});
+    both.Command(D3DDP2OP_TRIANGLEFAN, 1, D3DHAL_DP2STARTVERTEX{0});
+    look(host::Runtime::Seven, both, {.buffer = Buffer(corners).get(), .count = 3, .format = kFormat});
+  }
   buffers.clear();
 }
 
