@@ -8,6 +8,7 @@
 #include "driver/display/pan_viewport.h"
 #include "driver/display/scaler.h"
 #include "driver/draw2d/draw_users.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/colours.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
@@ -164,6 +165,10 @@ TEST_F(ScaledOutput, FollowsDrawing) {
       ExpectShown(round < 2 ? All() : part);
       EXPECT_EQ(artist->Difference(), "");
     }
+    // One that stands still costs nothing.
+    const uint32_t* const last = session->Pdev()->commandRing->write;
+    Shown();
+    EXPECT_EQ(session->Pdev()->commandRing->write, last);
     ASSERT_TRUE(Switch(1, FALSE));
     EXPECT_EQ(session->board.Look(1).width, uint32_t(desktop.width));
     EXPECT_EQ(artist->Difference(), "");

@@ -232,6 +232,13 @@ TEST_F(AskedLayouts, TakeTheClosestMode) {
     EXPECT_EQ(changes, c.changes);
     EXPECT_EQ((std::array{layout.width, layout.height, layout.bitsPerPixel}), requests[1]);
   }
+  // Without any there is nothing to wait for.
+  offered.clear();
+  requests.clear();
+  Try(kConfigWide, [](CDisplayHead&) {});
+  EXPECT_EQ(requests.size(), 1u);
+  EXPECT_FALSE(isDone);
+  EXPECT_EQ(changes, 0u);
 }
 
 namespace {
