@@ -57,14 +57,16 @@ void LeavePages(ProcessRecord* record) {
 }
 
 // Without an adapter the pages are lost.
+void FreeLeftPages(CGpuResource* memory, CAdapter* adapter) {
+  CVidMemBlock* block = memory->block;
+  if (adapter && memory->placedKind == MemoryKind::Bus) FreeSysPages(adapter, block->cpuAddress);
+  else if (adapter) FreeSysPagesType34(adapter, static_cast<CSysPageBlock*>(block)->memory);
+  delete block;
+  delete memory;
+}
+
 void FreeLeftPages(ProcessRecord* record, CAdapter* adapter) {
-  for (const SeenPages& pages : record->seenPages) {
-    CVidMemBlock* block = pages.memory->block;
-    if (adapter && pages.memory->placedKind == MemoryKind::Bus) FreeSysPages(adapter, block->cpuAddress);
-    else if (adapter) FreeSysPagesType34(adapter, static_cast<CSysPageBlock*>(block)->memory);
-    delete block;
-    delete pages.memory;
-  }
+  for (const SeenPages& pages : record->seenPages) FreeLeftPages(pages.memory, adapter);
   record->seenPages.Clear();
 }
 
@@ -76,7 +78,8 @@ void CloseSeenPages(CPdev* pdev, ProcessRecord* record, PagesUser users) {
     if (!(pages.user & users)) continue;
     record->seenPages.RemoveAt(i);
     UnmapAperturePages(pdev, pages.address, pages.size);
-    FreePages(pages.memory);
+    if (record->head) FreePages(pages.memory);
+    else FreeLeftPages(pages.memory, pdev->adapter);
   }
 }
 
@@ -150,6 +153,7 @@ BOOL RegisterProcess(CPdev* pdev, uint32_t process, uint32_t uses) {
   record->head = head;
   record->adapter = adapter;
   record->board = adapter;
+  record->headIndex = pdev->headIndex;
   if (head->registrations.Set(process, record)) {
     record->lifetime = EngCreateDriverObj(record, ProcessCleanup, pdev->hdev);
     if (record->lifetime) return TRUE;
@@ -168,7 +172,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
       FreeMemoryOf(record);
       CloseSeenPages(adapter->firstPdev, record, kPagesOfAll);
       if (record->uses & kProcessD3dBuffers)
-        D3dBufferProcessCleanup(adapter, head - adapter->processes, record->process);
+        D3dBufferProcessCleanup(adapter, record->headIndex, record->process);
       head->registrations.Erase(record->process);
       delete record;
       return TRUE;
@@ -243,8 +247,16 @@ void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPage
 }
 
 void SeenPagesCloseLeft(CPdev* pdev, PagesUser user) {
-  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess()))
+  const uint32_t current = CurrentProcess();
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(current))
     CloseSeenPages(pdev, record, user);
+  // The board may have been without devices since.
+  if (!__atomic_load_n(&leftProcesses, __ATOMIC_RELAXED)) return;
+  const CSharedLockGuard guard(&leftLock);
+  for (ProcessRecord* record = leftProcesses; record; record = record->nextLeft) {
+    const BOOL isOfHead = record->board == pdev->adapter && record->headIndex == pdev->headIndex;
+    if (isOfHead && record->process == current && record->lifetime) CloseSeenPages(pdev, record, user);
+  }
 }
 
 void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost) {
@@ -268,6 +280,7 @@ BOOL HeadProcessesModuleInit(CPdev* pdev) {
 
 void HeadProcessesModuleCleanup(CPdev* pdev) {
   HeadProcesses* heads = pdev->adapter->processes;
+  FreePagesOfEnded(pdev->adapter);
   if (IsOnlyPdevOnHead(pdev)) LeaveProcesses(pdev, &heads[pdev->headIndex]);
   if (!IsSolePdev(pdev)) return;
   for (uint32_t head = 0; head < kBoardHeads; ++head) {

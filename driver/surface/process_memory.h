@@ -36,6 +36,7 @@ struct ProcessRecord : DevObject {
   HeadProcesses* head;  // null like the next one: the devices are gone
   CAdapter* adapter;
   const CAdapter* board;  // whatever becomes of its devices
+  uint32_t headIndex;
   DRIVEROBJ* lifetime;    // null: the process has ended
   uint8_t* sharedImage;  // of the whole non-local heap, or null
   uint32_t sharedBytes;  // behind the guard

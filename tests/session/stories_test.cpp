@@ -88,6 +88,9 @@ TEST_P(Stories, MonitorsGoAndComeBack) {
     gone.Open(kMode);
     WorkAndLook("both are there");
   }
+  for (Desk& desk : desks) desk.Leave();
+  for (Desk& desk : desks) desk.Open(kMode);
+  WorkAndLook("both were gone");
 }
 
 TEST_P(Stories, UsersTakeTurns) {
