@@ -145,8 +145,11 @@ class SurfaceUser {
     Image& to = images_[Below(images_.size())];
     // An application may work on one for long.
     if (to.locked) return Below(3) ? WriteLocked(to, AnyRect(to)) : Unlock(to);
-    Image* from = &images_[Below(images_.size())];
-    if (from->locked || from->surface->format != to.surface->format) from = &to;
+    Image* from = &to;
+    for (uint32_t i = 0; i < 4 && from == &to; ++i) {
+      Image& any = images_[Below(images_.size())];
+      if (!any.locked && any.surface->format == to.surface->format) from = &any;
+    }
     switch (Below(14)) {
       case 0:
       case 1: return Write(to, kLockReadWrite, AnyRect(to));
@@ -222,12 +225,21 @@ class SurfaceUser {
     fit(&all.top, &all.bottom, &source.top, &source.bottom, to.Height(), from.Height());
     last_ = blit;
     blit.drawn = all;
+    // The processor draws whole pixels only.
+    const bool isByEngine = to.surface->location <= kLocationTiles && !SurfaceIsSystemMemory(to.surface.get()) &&
+                            !SurfaceIsSystemMemory(from.surface.get());
+    if (isByEngine) blit.mask = AnyMask(to);
+    const bool hasKey = Below(4) == 0;
+    blit.colourKey = from.At(source.left, source.top);
+    if (hasKey) blit.flags |= Blt3dDesc::ColourKey;
     ASSERT_TRUE(SurfaceBlt3d(AnyOf(to), AnyOf(from), &blit));
     const LONG across = (all.right - all.left) / (source.right - source.left);
     const LONG down = (all.bottom - all.top) / (source.bottom - source.top);
     for (LONG y = all.top; y < all.bottom; ++y)
-      for (LONG x = all.left; x < all.right; ++x)
-        to.At(x, y) = from.At(source.left + (x - all.left) / across, source.top + (y - all.top) / down);
+      for (LONG x = all.left; x < all.right; ++x) {
+        const uint32_t pixel = from.At(source.left + (x - all.left) / across, source.top + (y - all.top) / down);
+        if (!hasKey || pixel != blit.colourKey) Put(&to.At(x, y), pixel, blit.mask);
+      }
   }
 
   void Write(Image& image, uint32_t mode, const RECTL& rectangle) {
