@@ -44,6 +44,7 @@ enum Feature : uint32_t {
   kTweened = 0x4000000,  // positions and normals
   kSets = 0x8000000,     // eight of coordinates, some of them divided by their last
   kByTexels = 0x10000000,  // shaders multiply the first unit's texels with coordinates, and look there
+  kPairs = 0x20000000,     // of coordinates, as most textures have them
 };
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
@@ -195,7 +196,7 @@ class Direct3dDraws : public Direct3d {
     if (blending.hasIndices) mesh.format |= D3DFVF_LASTBETA_UBYTE4;
     std::array<uint32_t, 8> sizes;
     for (uint32_t set = 0; set < sets; ++set) {
-      sizes[set] = features & kSets ? 3 + Below(2) : 3;
+      sizes[set] = features & kPairs ? 2 : features & kSets ? 3 + Below(2) : 3;
       mesh.format |= D3DFVF_TEXCOORDSIZE(sizes[set], set);
     }
     mesh.count = count;
@@ -218,7 +219,7 @@ class Direct3dDraws : public Direct3d {
         // Where one end of the texture meets the other.
         if (features & kWound)
           for (float& part : place) part = part * 0.25f + (Maybe() ? 0.75f : 0);
-        mesh.Put(place);
+        for (uint32_t k = 0; k < std::min(sizes[set], 3u); ++k) mesh.Put(place[k]);
         if (sizes[set] == 4) mesh.Put(Part(0.8f, 1.5f));
       }
       if (mesh.isTweened)
@@ -394,7 +395,7 @@ class Direct3dDraws : public Direct3d {
       if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
         commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
-      commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT3);
+      commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, features & kPairs ? D3DTTFF_COUNT2 : D3DTTFF_COUNT3);
       D3DMATRIX matrix = {};
       for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 3; ++column)

@@ -43,6 +43,7 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
       {"vertex shaders", kTransform | kVertexShader},
       {"textures around bodies", kTextures | kStages | kWound},
       {"tweened vertices", kTransform | kTweened | kLight},
+      {"pairs of coordinates", kTextures | kStages | kTransform | kGenerated | kPairs},
       {"many coordinates", kTextures | kStages | kSets | kTransform | kGenerated},
       {"shaders", kEveryState | kPixelShader | kVertexShader},
   };
