@@ -164,6 +164,16 @@ TEST_F(Applications, DrawPlainlyOnTheScreen) {
   EXPECT_EQ(screen->Read()[70 * 200 + 140], 0x010203u);
   screen.reset();
   EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(140, 70)), 0x010203u);
+
+  // On a buffer, too. Whoever asks then whether it may be flipped to isn't put off for ever.
+  screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+  ASSERT_TRUE(screen);
+  auto bitmap = screen->Back().Derive();
+  ASSERT_TRUE(bitmap);
+  host::Canvas(*bitmap).Fill({50, 60, 150, 100}, brush);
+  for (int asked = 0; screen->Back().FlipStatus(DDGFS_CANFLIP) != DD_OK; ++asked) ASSERT_LT(asked, 100);
+  bitmap.reset();
+  EXPECT_EQ(screen->Back().Read()[70 * 200 + 140], 0x010203u);
 }
 
 TEST_F(Applications, GiveSpritesTheirKeyWithTheirMemory) {

@@ -387,6 +387,18 @@ TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
   block.sourceRectangle = block.targetRectangle = kPart;
   ASSERT_EQ(function.Blit(block, *target, kPart), DD_OK);
   EXPECT_EQ(Difference(target->Read(), [&](LONG x, LONG y) { return before[(y + 5) * size.cx + x + 9]; }, kSide), "");
+
+  // And back to another place. The output shows it, turned.
+  block = {};
+  block.source = lines;
+  block.destination.surface = name;
+  block.destination.qualifiers = kSideSurface;
+  block.sourceRectangle = kPart;
+  block.targetRectangle = {40, 30, 40 + kPart.right, 30 + kPart.bottom};
+  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
+  const auto read = host::Read(desktop);
+  EXPECT_EQ(::Difference(*session, *read), "");
+  EXPECT_EQ(read->Pixel(41, 32) & 0xFFFFFF, before[(2 + 5) * size.cx + 1 + 9]);
 }
 
 // Each frame has a colour on the left and another one on the right.

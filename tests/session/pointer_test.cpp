@@ -1,4 +1,5 @@
 // The outputs show a pointer as if the graphics engine had drawn its shape on the desktop.
+#include <cstring>
 #include <random>
 #include <vector>
 
@@ -335,6 +336,16 @@ TEST_F(Pointer, TranslatesItsColours) {
     const Picture shown = session->board.Look(0);
     const uint32_t expected[] = {0xFF0000, 0x00FF00, 0x0000FF, 0};
     for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(host::NarrowColour(shown.At(20 + i, 30)) & 0xFFFFFF, expected[i]) << i;
+
+    // Those of 24 bits say themselves what they are.
+    host::Bitmap bytes(4, 1, BMF_24BPP);
+    for (uint32_t i = 0; i < 4; ++i) std::memcpy(bytes.Bytes() + 3 * i, &expected[3 - i], 3);
+    ASSERT_EQ(session->driver->DrvSetPointerShape(Display().Surface(), mask.Object(), bytes.Object(), nullptr, 0, 0, 20,
+                                                  30, nullptr, 0),
+              SPS_ACCEPT_NOEXCLUDE);
+    const Picture other = session->board.Look(0);
+    for (uint32_t i = 0; i < 4; ++i)
+      EXPECT_EQ(host::NarrowColour(other.At(20 + i, 30)) & 0xFFFFFF, expected[3 - i]) << i;
   }
 }
 

@@ -469,6 +469,16 @@ TEST(ShownDesktops, ShowMirroredPicturesAndScrolls) {
           EXPECT_TRUE(host::Canvas(*target).Copy(to, *target, {to.left + by.x, to.top + by.y}));
         EXPECT_EQ(Difference(*session, artist.Desktop()), "");
       }
+      // Other windows hide parts of them. Each part reads what no other has written yet.
+      for (const POINTL& by : {POINTL{9, 5}, {-7, 3}, {6, -4}, {-5, -8}, {0, 6}}) {
+        const RECTL to = {12, 12, 68, 38};
+        for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()}) {
+          host::Canvas canvas(*target);
+          canvas.SetClip({{14, 10, 30, 24}, {30, 14, 45, 40}, {20, 24, 30, 36}, {45, 12, 70, 20}, {50, 20, 66, 39}});
+          EXPECT_TRUE(canvas.Copy(to, *target, {to.left + by.x, to.top + by.y}));
+        }
+        EXPECT_EQ(Difference(*session, artist.Desktop()), "") << by.x << ", " << by.y;
+      }
       EXPECT_EQ(artist.Difference(), "");
     }
     End(*session);
