@@ -272,6 +272,23 @@ TEST(Entry, ResetsTheHeadAtTheSecondTry) {
   }
 }
 
+// A mode whose colours are refused isn't left on, and the next try finds the head as the first one did.
+TEST(Entry, SwitchesTheHeadOffAgainWithoutItsColours) {
+  Session session;
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(800, 600, 8)));
+  for (const bool isRefused : {true, false, true}) {
+    if (isRefused) session.miniport.RefuseRequest(1, IOCTL_VIDEO_SET_COLOR_REGISTERS);
+    EXPECT_EQ(session.heads[0]->EnableSurface(), !isRefused);
+    EXPECT_EQ(session.miniport.HasRefused(), isRefused);
+    session.miniport.RefuseRequest(0);
+    EXPECT_EQ(session.board.Look(0).width, isRefused ? 0u : 800u);
+    session.DisableHead(0);
+    ASSERT_TRUE(session.EnableHead(0, host::Mode(800, 600, 8)));
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 TEST(Entry, WaitsForTheBoard) {
   Session session;
   ASSERT_TRUE(session.Load());

@@ -404,6 +404,9 @@ TEST_F(DeviceBitmaps, MayBorrowTheirMemory) {
 // Two surfaces that don't fit into the aperture together. Only their layouts say that they are so large.
 TEST_F(DeviceBitmaps, OneOfTwoVeryLargeOnesStepsAside) {
   ASSERT_NO_FATAL_FAILURE(Start(32));
+  // One that would leave nothing to others isn't taken, and the device can leave the board as if nobody had asked.
+  EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(session->heads[0]->Pdev(), {4000, 4000}, BMF_32BPP));
+  EXPECT_TRUE(Assert(0, FALSE) && Assert(0, TRUE));
   Twin source(*session->heads[0], 1024, 20), target(*session->heads[0], 1024, 20);
   source.Draw(random);
   for (Twin* twin : {&source, &target}) LayoutSetHeightDepth(&twin->Surface()->layout, 12000, 1);

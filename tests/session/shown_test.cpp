@@ -479,6 +479,16 @@ TEST(ShownDesktops, ShowMirroredPicturesAndScrolls) {
         }
         EXPECT_EQ(Difference(*session, artist.Desktop()), "") << by.x << ", " << by.y;
       }
+      // What a scroll has left to copy is copied once.
+      host::Brush red(0xFF);
+      for (const uint64_t most : {100000, 80}) {
+        session->board.Run();
+        const uint64_t before = session->board.Progress().pixels;
+        for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()})
+          EXPECT_TRUE(host::Canvas(*target).Fill({20, 20, 24, 24}, red));
+        session->board.Run();
+        EXPECT_LE(session->board.Progress().pixels - before, most);
+      }
       EXPECT_EQ(artist.Difference(), "");
     }
     End(*session);
