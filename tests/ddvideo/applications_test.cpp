@@ -72,6 +72,10 @@ TEST_F(Applications, KeepPixelsInEveryAnnouncedFormat) {
       EXPECT_GT(images.size(), profile.miniport.hasEnginePages ? 18u : 30u);  // such pages are the engine's alone
       for (Image& image : images)
         EXPECT_EQ(image.surface->Read() == image.pixels, true) << image.surface->Format().dwFourCC;
+      if (profile.miniport.hasEnginePages) {  // elsewhere the runtime counts them
+        const auto [total, free] = directDraw.Available(DDSCAPS_NONLOCALVIDMEM);
+        EXPECT_TRUE(free && free < total) << free << " of " << total;
+      }
     }
     process.End();
     if (&profile != &kProfiles[2]) TearDown();
