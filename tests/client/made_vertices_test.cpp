@@ -1,5 +1,6 @@
 // Coordinates and colours that the board makes are those that a program could have sent with its vertices.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <random>
 
@@ -51,12 +52,16 @@ class ClientMadeVertices : public client::ProgramDesktop {
     ASSERT_EQ(program->Send(GlCommands().Packet(kPacketUploads, 1, upload)), 0u);
   }
   std::vector<uint32_t> Picture(const GlCommands& commands, const std::vector<Corner>& corners) {
-    constexpr ClientVertexInput kInput = host::GlInputOf(
-        host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight | host::kGlCoordinates |
-        host::kGlCoordinates << 3 | host::kGlCoordinates << 6);
+    constexpr uint32_t kParts = host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight |
+                                host::kGlCoordinates | host::kGlCoordinates << 3 | host::kGlCoordinates << 6;
+    return Picture(commands, host::GlInputOf(kParts), corners, corners.size());
+  }
+  template <typename Data>
+  std::vector<uint32_t> Picture(const GlCommands& commands, const ClientVertexInput& input, const Data& data,
+                                uint32_t count) {
     GlCommands all;
     all.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, kWide, kHigh}).Append(commands);
-    all.Vertices(host::kGlTriangles, kInput, corners.data(), corners.size());
+    all.Packet(kPacketVertices, 1, ClientVertices{host::kGlTriangles, input, count, 0, 0, 0}, data);
     EXPECT_EQ(program->Send(all), 0u);
     std::vector<uint32_t> pixels(kWide * kHigh);
     ClientReadPixels request;
@@ -304,6 +309,79 @@ TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
     }
     const std::vector<uint32_t> found = Picture(lit, corners),
                                 expected = Picture(GlCommands().Render(D3DRS_LIGHTING, 0), complete);
+    EXPECT_GT(Seen(expected), kWide * kHigh / 4);
+    for (const uint32_t shift : {0, 8, 16}) EXPECT_LT(Wrong(found, expected, shift), 4u) << "bit " << shift;
+  }
+}
+
+// The same picture, whatever its vertices are made of. Parts that nobody reads may lie between the others.
+TEST_F(ClientMadeVertices, ComeInAnyFormat) {
+  enum Code : uint32_t { kNone, kFloats3, kBytes, kSignedWords, kWords, kFloats4, kUnread };  // of colours
+  GlCommands start = Start().Render(D3DRS_SPECULARENABLE, 1);
+  for (uint32_t stage = 0; stage < kStages; ++stage) {
+    ASSERT_NO_FATAL_FAILURE(MakeTexture(stage));
+    start.Sampler(stage, kSamplerTexture, kFirstTexture + stage)
+        .Stage(stage, D3DTSS_COLOROP, stage ? D3DTOP_ADD : D3DTOP_MODULATE)
+        .Stage(stage, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+        .Stage(stage, D3DTSS_COLORARG2, D3DTA_CURRENT)
+        .Stage(stage, D3DTSS_TEXCOORDINDEX, stage)
+        .Stage(stage, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
+        .Stage(stage, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
+  }
+  ASSERT_EQ(program->Send(start), 0u);
+  for (uint32_t round = 0; round < Given("CALLS", 40) && !HasFailure(); ++round) {
+    const uint32_t place = random() % 4, normal = random() % 4, colour = random() % 7, tangent = random() % 2,
+                   highlight = random() % 7, size = random() % 2, fog = random() % 2;
+    uint32_t sets[4], parts = place | normal << 2 | colour << 4 | tangent << 7 | highlight << 8;
+    parts |= size << 28 | fog << 29;
+    for (uint32_t i = 0; i < 4; ++i) parts |= (sets[i] = random() % 6) << (16 + 3 * i);
+    SCOPED_TRACE(testing::Message() << "round " << round << ", parts " << std::hex << parts);
+    std::vector<Corner> corners = SomeCorners();
+    std::vector<uint32_t> words;
+    const auto put = [&](std::initializer_list<float> values, uint32_t count) {
+      for (uint32_t i = 0; i < count; ++i) words.push_back(std::bit_cast<uint32_t>(values.begin()[i]));
+    };
+    const auto skip = [&](uint32_t count) { words.insert(words.end(), count, 0x7F123456); };
+    const auto putColour = [&](uint32_t code, uint32_t& bytes, uint32_t fallback) {
+      const auto part = [&](uint32_t i) { return bytes >> 8 * i & 255; };
+      const auto both = [&](uint32_t i, float most) {
+        words.push_back(uint32_t(part(i) * most / 255 + 0.5f) | uint32_t(part(i + 1) * most / 255 + 0.5f) << 16);
+      };
+      if (code == kNone || code == kUnread) bytes = fallback;
+      if (code == kUnread) skip(1);
+      if (code == kBytes) words.push_back(bytes);
+      if (code == kFloats3 || code == kFloats4)
+        put({part(0) / 255.0f, part(1) / 255.0f, part(2) / 255.0f, part(3) / 255.0f}, code == kFloats3 ? 3 : 4);
+      if (code == kSignedWords || code == kWords)
+        for (const uint32_t i : {0, 2}) both(i, code == kWords ? 65535 : 32767);
+    };
+    for (Corner& corner : corners) {
+      float(&at)[3] = corner.place;
+      corner.highlight = random() & 0x3F3F3F;
+      if (place == 3)
+        for (float& part : at) part = std::round(part);
+      if (place == 0) at[2] = 0;
+      const auto half = [&](uint32_t i) { return uint32_t{uint16_t(int(at[i]))}; };
+      if (place < 3) put({at[0], at[1], at[2], 1}, 2 + place);
+      else words.insert(words.end(), {half(0) | half(1) << 16, half(2) | 1 << 16});
+      if (normal == 1) put({corner.normal[0], corner.normal[1], corner.normal[2]}, 3);
+      else skip(normal);
+      if (size) put({1}, 1);
+      putColour(colour, corner.colour, ~0u);
+      skip(3 * tangent);
+      putColour(highlight, corner.highlight, 0);
+      if (fog) put({0.5f}, 1);
+      for (uint32_t i = 0; i < 4; ++i) {
+        float none[2] = {}, (&set)[2] = i < kStages ? corner.coordinates[i] : none;
+        if (sets[i] < 5) put({set[0], set[1], 0, 1}, sets[i]);
+        else skip(8);
+        if (sets[i] == 0 || sets[i] == 5) set[0] = 0;
+        if (sets[i] < 2 || sets[i] == 5) set[1] = 0;
+      }
+    }
+    const GlCommands placed = GlCommands().Matrix(host::kGlModelView, SomePlace());
+    const std::vector<uint32_t> expected = Picture(placed, corners),
+                                found = Picture(placed, host::GlInputOf(parts), words, corners.size());
     EXPECT_GT(Seen(expected), kWide * kHigh / 4);
     for (const uint32_t shift : {0, 8, 16}) EXPECT_LT(Wrong(found, expected, shift), 4u) << "bit " << shift;
   }
