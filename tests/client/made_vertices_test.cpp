@@ -386,3 +386,52 @@ TEST_F(ClientMadeVertices, ComeInAnyFormat) {
     for (const uint32_t shift : {0, 8, 16}) EXPECT_LT(Wrong(found, expected, shift), 4u) << "bit " << shift;
   }
 }
+
+// Strips at several distances, read from the last row up. Corners say how thick it is, or each pixel's depth does.
+TEST_F(ClientMadeVertices, LieInFogByTheirDistance) {
+  constexpr uint32_t kStrips = 8, kStrip = kHigh / kStrips;
+  ASSERT_EQ(program->Send(Start().Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1)
+                              .Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+                              .Packet(kPacketDepthScale, 1, 0.5f, 0.5f)
+                              .Render(D3DRS_FOGENABLE, 1)
+                              .Render(D3DRS_FOGCOLOR, 0)),
+            0u);
+  for (uint32_t round = 0; round < Given("CALLS", 40) && !HasFailure(); ++round) {
+    const float near = Part(0.5f, 2), far = near * Part(3, 20), start = Part(0, far / 2), end = start + Part(1, far),
+                density = Part(0.3f, 3) / far, deep = far - near;
+    const uint32_t mode = D3DFOG_EXP + random() % 3;
+    const bool isByPixel = random() % 2;
+    SCOPED_TRACE(testing::Message() << "round " << round << ", mode " << mode << ", by pixel " << isByPixel << ", from "
+                                    << near << " to " << far << ", fog " << start << " to " << end << ", density "
+                                    << density);
+    std::vector<Corner> corners;
+    float distances[kStrips];
+    for (uint32_t i = 0; i < kStrips; ++i) {
+      const float z = distances[i] = Part(near * 1.05f, far * 0.95f);
+      const auto at = [&](float x, uint32_t row) {
+        return Corner{{x * z, (1 - 2.0f * row / kStrips) * z, -z}, {0, 0, 1}, ~0u, 0, {}};
+      };
+      for (const Corner& corner : {at(-1, i), at(1, i), at(-1, i + 1), at(1, i), at(1, i + 1), at(-1, i + 1)})
+        corners.push_back(corner);
+    }
+    const D3DMATRIX projection = {
+        {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -(far + near) / deep, -1}, {0, 0, -2 * far * near / deep, 0}}};
+    GlCommands fog;
+    fog.Matrix(host::kGlModelView, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}})
+        .Matrix(host::kGlProjection, projection)
+        .Render(D3DRS_FOGVERTEXMODE, isByPixel ? D3DFOG_NONE : mode)
+        .Render(D3DRS_FOGTABLEMODE, isByPixel ? mode : D3DFOG_NONE)
+        .RenderFloat(D3DRS_FOGSTART, start)
+        .RenderFloat(D3DRS_FOGEND, end)
+        .RenderFloat(D3DRS_FOGDENSITY, density);
+    const std::vector<uint32_t> pixels = Picture(fog, corners);
+    for (uint32_t i = 0; i < kStrips; ++i) {
+      const float thickness = density * distances[i];
+      const float left = mode == D3DFOG_EXP    ? std::exp(-thickness)
+                         : mode == D3DFOG_EXP2 ? std::exp(-thickness * thickness)
+                                               : std::clamp((end - distances[i]) / (end - start), 0.0f, 1.0f);
+      EXPECT_NEAR(pixels[((kStrips - 1 - i) * kStrip + kStrip / 2) * kWide] & 255, left * 255, isByPixel ? 8 : 3)
+          << "at " << distances[i];
+    }
+  }
+}
