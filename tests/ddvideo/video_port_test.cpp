@@ -228,13 +228,14 @@ TEST_F(VideoPorts, SpoilNothingThatIsDrawnMeanwhile) {
     {
       Artist first(*session->heads[0], random()), second(*session->heads[1], random());
       for (int i = 0; i < 80; ++i) {
-        first.Draw(2);
         const uint32_t colour = random() & 0xFFFFFF;
         ASSERT_EQ(from->Fill({0, 0, 20, 20}, colour), DD_OK);
+        first.Draw(2);
         if (i % 3) session->board.Run();
         for (uint32_t lines = random() % 200; lines; --lines) session->board.Load(kCaptureStatus);
+        if (i % 2) second.Draw(1);  // mostly with the 2D side, before and after a field
         ASSERT_EQ(to->Blt({0, 0, 60, 50}, *from, {0, 0, 20, 20}), DD_OK);
-        second.Draw(1);
+        if (i % 2 == 0) second.Draw(1);
         if (i % 8 == 0) {
           for (const uint32_t pixel : to->Read()) ASSERT_EQ(pixel & 0xFFFFFF, colour) << i;
         }
