@@ -93,6 +93,23 @@ TEST_F(Panels, KnowTheModesOfMonitors) {
   }
 }
 
+// Whatever has the screen for a while.
+TEST_F(Panels, KeepTheRateOfTheMode) {
+  Start(Profile(1, 2));
+  const auto rate = [&] { return session->miniport.Shared().outputTimings[0].timing; };
+  for (const uint32_t frequency : {75, 60}) {
+    SCOPED_TRACE(frequency);
+    session->DisableHead(0);
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth, kHeight, 32, frequency)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface());
+    EXPECT_EQ(rate(), frequency);
+    for (const bool isOn : {true, false}) ASSERT_TRUE(Panel().SwitchFeature(kFeatureColourBars, isOn).isDone);
+    EXPECT_EQ(rate(), frequency);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true));
+    EXPECT_EQ(rate(), frequency);
+  }
+}
+
 // ---- Colours --------------------------------------------------------------------------------------------------------
 
 // Through whichever desktop they are loaded, ramps change one output.
