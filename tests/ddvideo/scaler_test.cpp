@@ -807,6 +807,9 @@ TEST_F(ScaledOutput, ShowsColourBars) {
   }
   EXPECT_EQ(host::NarrowColour(picture.At(0, 0)), 0xD4D0C8u);
   EXPECT_EQ(host::NarrowColour(picture.At(picture.width - 1, picture.height - 1)), 0xD4D0C8u);
+  // Nothing else comes in beside them.
+  EXPECT_FALSE(Switch(1, TRUE));
+  EXPECT_EQ(Shown(0).pixels, picture.pixels);
   ASSERT_TRUE(Switch(0, FALSE, kConfigColourBars));
   EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(100, 100)), 0xFFFFFFu);
   End();
