@@ -262,7 +262,13 @@ TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
   for (uint32_t round = 0; round < Given("CALLS", 30) && !HasFailure(); ++round) {
     SCOPED_TRACE(testing::Message() << "round " << round);
     const auto colour = [&](float most) { return D3DCOLORVALUE{Part(0, most), Part(0, most), Part(0, most), 1}; };
-    const D3DMATRIX toEye = SomePlace();
+    // Stretched bodies have normals of other lengths.
+    const D3DMATRIX turned = SomePlace();
+    const float stretch[] = {Part(0.8f, 1.3f), Part(0.8f, 1.3f), Part(0.8f, 1.3f)};
+    D3DMATRIX toEye = turned;
+    for (int i = 0; i < 3; ++i)
+      for (float& entry : toEye.m[i]) entry *= stretch[i];
+    const bool areWhole = random() % 2;
     std::vector<Corner> corners = SomeCorners();
     const bool isLocal = random() % 2;
     const uint32_t ambient = random() & 0x3F3F3F;
@@ -274,6 +280,7 @@ TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
     lit.Matrix(host::kGlModelView, toEye)
         .Render(D3DRS_LIGHTING, 1)
         .Render(D3DRS_LOCALVIEWER, isLocal)
+        .State(kStateNormalise, areWhole)
         .Render(D3DRS_AMBIENT, ambient)
         .Material(kFaceFront, materials[0])
         .Material(kFaceBack, materials[1]);
@@ -298,7 +305,8 @@ TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
                           (screen[2][0] - screen[0][0]) * (screen[1][1] - screen[0][1]);
       for (uint32_t i = 0; i < 3; ++i) {
         const float* at = corners[first + i].normal;
-        Vector normal = Product({at[0], at[1], at[2], 0}, toEye);
+        Vector normal = Product({at[0] / stretch[0], at[1] / stretch[1], at[2] / stretch[2], 0}, turned);
+        if (areWhole) normal = Unit(normal);
         if (isBack)
           for (float& part : normal) part = -part;
         const Colour around = {(ambient >> 16 & 255) / 255.0f, (ambient >> 8 & 255) / 255.0f, (ambient & 255) / 255.0f};
