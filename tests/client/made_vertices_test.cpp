@@ -443,3 +443,41 @@ TEST_F(ClientMadeVertices, LieInFogByTheirDistance) {
     }
   }
 }
+
+// Planes stand in the viewer's space, however the body is turned that they cut.
+TEST_F(ClientMadeVertices, AreSeenOnOneSideOfPlanes) {
+  ASSERT_EQ(program->Send(
+                Start().Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)),
+            0u);
+  for (uint32_t round = 0; round < Given("CALLS", 20) && !HasFailure(); ++round) {
+    SCOPED_TRACE(testing::Message() << "round " << round);
+    const uint32_t enabled = random() % 64;
+    const float z = Part(-6, -2), width = 1 / Part(0.5f, 2), height = 1 / Part(0.5f, 2);
+    GlCommands commands;
+    commands.Matrix(host::kGlModelView, {{{0, 2, 0, 0}, {-2, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, z, 1}}})
+        .Matrix(host::kGlProjection,
+                {{{1 / width, 0, 0, 0}, {0, 1 / height, 0, 0}, {0, 0, -1.25f, -1}, {0, 0, -2.25f, 0}}})
+        .Render(D3DRS_CLIPPLANEENABLE, enabled);
+    std::array<Vector, 6> planes;
+    for (uint32_t i = 0; i < planes.size(); ++i) {
+      planes[i] = {Part(-1, 1), Part(-1, 1), Part(-0.5f, 0.5f), Part(0, 3)};
+      commands.Packet(kPacketClipPlanes, 1, i, planes[i]);
+    }
+    std::vector<Corner> corners;
+    for (const auto& [x, y] : {std::pair{-1, -1}, {1, -1}, {-1, 1}, {1, -1}, {1, 1}, {-1, 1}})
+      corners.push_back({{10.0f * x, 10.0f * y, 0}, {0, 0, 1}, ~0u, 0, {}});
+    const std::vector<uint32_t> pixels = Picture(commands, corners);
+    const float pixel = 2 * std::max(width / kWide, height / kHigh) * -z;
+    uint32_t wrong = 0;
+    for (uint32_t i = 0; i < pixels.size(); ++i) {
+      // From the last row up.
+      const float x = ((i % kWide + 0.5f) * 2 / kWide - 1) * width * -z,
+                  y = ((i / kWide + 0.5f) * 2 / kHigh - 1) * height * -z;
+      float least = 1;
+      for (uint32_t k = 0; k < planes.size(); ++k)
+        if (enabled >> k & 1) least = std::min(least, Dot(planes[k], {x, y, z, 0}) + planes[k][3]);
+      wrong += std::abs(least) > pixel && (least > 0) != ((pixels[i] & 0xFFFFFF) != 0);
+    }
+    EXPECT_LT(wrong, 4u) << "planes " << enabled;
+  }
+}
