@@ -211,7 +211,8 @@ CSurface* CreateTemporary(const CSurface* surface, int32_t width, int32_t height
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = surface->format;
-  request.column = IsSecondMemory(surface) ? kColumnMainMemory : kColumnSecondMemory;  // not where the surface is
+  // The other memory is quicker, but not every board has two.
+  request.column = IsSecondMemory(surface) ? kColumnMainFirst : kColumnSecondFirst;
   request.width = AlignUp(width, SurfaceAlignUnit());
   request.height = AlignUp(height, 2);
   for (;;) {

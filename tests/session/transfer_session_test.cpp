@@ -313,7 +313,10 @@ class SurfaceUser {
 
 TEST(TransferSessions, GiveThePixelsOfPlainArrays) {
   struct Case { const char* name; host::BoardProfile profile; };
+  host::BoardProfile oneMemory = host::PlainProfile();
+  oneMemory.board.secondBytes = 0;
   for (const Case& test : {Case{"revision 0", host::PlainProfile()}, Case{"revision 4", host::PlainProfile(1, 0x0401)},
+                           Case{"one memory", oneMemory},
                            Case{"small local rings", host::LocalRingsProfile()},
                            Case{"engine pages", host::EnginePagesProfile()}}) {
     SCOPED_TRACE(test.name);
