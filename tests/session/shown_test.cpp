@@ -756,10 +756,13 @@ TEST(ShownDesktops, LendADoubledPicture) {
       expected[10 * kWidth + 21] = 0xFFFFFF;
       EXPECT_EQ(PixelsOf(*session, shown), expected);
       // What it draws belongs to the desktop.
-      EXPECT_TRUE(host::Canvas(picture).Fill({11, 21, 31, 41}, white));
+      const RECTL parts[] = {{11, 21, 31, 41}, {100, 60, 120, 70}, {60, 4, 70, 12}};
+      for (const RECTL& part : parts) EXPECT_TRUE(host::Canvas(picture).Fill(part, white));
       const auto read = host::Read(*desktop);
-      for (LONG y = 11; y < 20; ++y)
-        for (LONG x = 6; x < 15; ++x) ASSERT_EQ(read->Pixel(x, y), 0xFFFFFFu) << x << ", " << y;
+      for (const RECTL& part : parts)
+        for (LONG y = (part.top + 1) / 2; y < part.bottom / 2; ++y)
+          for (LONG x = (part.left + 1) / 2; x < part.right / 2; ++x)
+            ASSERT_EQ(read->Pixel(x, y), 0xFFFFFFu) << x << ", " << y;
     }
     session->Ask(kShareDoubledPicture, {0});
     session->Ask(kShareDoubledPicture, {0});
