@@ -401,6 +401,147 @@ TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
   EXPECT_EQ(read->Pixel(41, 32) & 0xFFFFFF, before[(2 + 5) * size.cx + 1 + 9]);
 }
 
+// One operation after the other, on parts of a few pictures, while the board is late.
+TEST_F(VideoComponent, GoesOnWithWhatItHasMade) {
+  constexpr LONG kMemoryColumns = 32, kMemoryLines = 16;
+  ASSERT_NO_FATAL_FAILURE(Start());
+  host::VideoFunction function(*directDraw, kVideoCmdProcessing);
+  struct Image {
+    std::shared_ptr<host::DrawSurface> surface;
+    uint32_t name;
+    Pixels pixels;
+  } images[3];
+  for (Image& image : images) {
+    image.pixels = Random(0xFFFFFF);
+    image.surface = Make(image.pixels);
+    ASSERT_TRUE(image.surface);
+    image.name = function.NameOf(*image.surface);
+  }
+  const Pixels packed = Random(0xFF, 3 * kColumns * kLines);
+  Pixels planes[2][3], memoryPixels(kMemoryColumns * kMemoryLines);
+  std::shared_ptr<host::DrawSurface> surfaces[2][3];
+  VideoProcessBlock joined[2] = {};
+  for (const uint32_t isDeep : {0, 1}) {
+    for (uint32_t k = 0; k < 3; ++k) {
+      planes[isDeep][k] = Random(isDeep ? 0x3FF : 0xFF);
+      surfaces[isDeep][k] = Make(planes[isDeep][k], isDeep ? k565 : kBytes);
+      ASSERT_TRUE(surfaces[isDeep][k]);
+      joined[isDeep].flags = kProcessSetPlane0 << k;
+      ASSERT_EQ(function.Ask(joined[isDeep], *surfaces[isDeep][k]), DD_OK);
+    }
+    joined[isDeep].flags = isDeep ? kProcessJoinDeepPlanes : kProcessJoinPlanes;
+  }
+  const auto bytes = Make(packed, kBytes, 3 * kColumns);
+  const auto memory = directDraw->Create({.width = kMemoryColumns,
+                                          .height = 2 * kMemoryLines,
+                                          .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
+  ASSERT_TRUE(function.IsOpen() && bytes && memory);
+  const uint32_t bytesName = function.NameOf(*bytes);
+  VideoProcessBlock block = {};
+  block.flags = kProcessQuerySource;
+  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
+  VideoProcessSide lines = block.source;
+  lines.surface = 0;
+  lines.qualifiers = kSideNonLocalMemory;
+  lines.pitch *= 2;  // as they are, they would stand for the surface
+
+  const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
+  for (int i = 0; i < 200; ++i) {
+    const int first = below(3);
+    Image &to = images[first], &from = images[(first + 1 + below(2)) % 3];
+    const LONG width = 1 + below(kMemoryColumns), height = 1 + below(kMemoryLines);
+    const POINTL a = {below(kColumns - width + 1), below(kLines - height + 1)},
+                 b = {below(kColumns - width + 1), below(kLines - height + 1)};
+    const RECTL read = {a.x, a.y, a.x + width, a.y + height}, written = {b.x, b.y, b.x + width, b.y + height};
+    // The new pixel of a place in the part.
+    const auto change = [&](auto pixel) {
+      for (LONG y = 0; y < height; ++y)
+        for (LONG x = 0; x < width; ++x) to.pixels[(b.y + y) * kColumns + b.x + x] = pixel(x, y);
+    };
+    const auto source = [&](LONG x, LONG y) { return from.pixels[(a.y + y) * kColumns + a.x + x]; };
+    const int kind = below(10);
+    SCOPED_TRACE(testing::Message() << i << ", kind " << kind);
+    block = {};
+    block.source.surface = from.name;
+    block.sourceRectangle = read;
+    block.targetRectangle = written;
+    switch (kind) {
+      case 0:
+      case 1:
+      case 2: {  // mirrored
+        const bool isFlippedX = kind != 1, isFlippedY = kind != 0;
+        block.flags = isFlippedX * kProcessMirrorX | isFlippedY * kProcessMirrorY;
+        ASSERT_EQ(function.Blit(block, *to.surface, written), DD_OK);
+        change([&](LONG x, LONG y) { return source(isFlippedX ? width - 1 - x : x, isFlippedY ? height - 1 - y : y); });
+        break;
+      }
+      case 3: {  // every other line
+        const LONG odd = below(2);
+        block.flags = odd ? kProcessOddLines : kProcessEvenLines;
+        ASSERT_EQ(function.Blit(block, *to.surface, written), DD_OK);
+        change([&](LONG x, LONG y) {
+          return (b.y + y) % 2 == odd ? source(x, y) : to.pixels[(b.y + y) * kColumns + b.x + x];
+        });
+        break;
+      }
+      case 4:
+        block.flags = kProcessGrey;
+        ASSERT_EQ(function.Blit(block, *to.surface, written), DD_OK);
+        change([&](LONG x, LONG y) { return Grey(source(x, y) & 0xFF); });
+        break;
+      case 5: {
+        const int isDeep = below(2);
+        block = joined[isDeep];
+        block.sourceRectangle = read;
+        block.targetRectangle = written;
+        ASSERT_EQ(function.Blit(block, *to.surface, written), DD_OK);
+        change([&](LONG x, LONG y) {
+          const auto channel = [&](int k) {
+            return planes[isDeep][k][(a.y + y) * kColumns + a.x + x] >> 2 * isDeep & 0xFF;
+          };
+          return channel(0) << 16 | channel(1) << 8 | channel(2);
+        });
+        break;
+      }
+      case 6:  // into memory, by its address
+        block.source.qualifiers = kSideSurface;
+        block.destination = lines;
+        block.targetRectangle = {0, 0, width, height};
+        ASSERT_EQ(function.Ask(block, *memory), DD_OK);
+        for (LONG y = 0; y < height; ++y)
+          for (LONG x = 0; x < width; ++x) memoryPixels[y * kMemoryColumns + x] = source(x, y);
+        break;
+      case 7:
+        block.source = lines;
+        block.sourceRectangle = {0, 0, width, height};
+        block.destination.surface = to.name;
+        block.destination.qualifiers = kSideSurface;
+        ASSERT_EQ(function.Ask(block, *memory), DD_OK);
+        change([&](LONG x, LONG y) { return memoryPixels[y * kMemoryColumns + x]; });
+        break;
+      case 8: {  // an application draws there, too
+        const uint32_t colour = random() & 0xFFFFFF;
+        ASSERT_EQ(to.surface->Fill(written, colour), DD_OK);
+        change([&](LONG, LONG) { return colour; });
+        break;
+      }
+      case 9:  // three bytes to a pixel
+        block.flags = kProcessUnpack;
+        block.source.surface = bytesName;
+        block.sourceRectangle = {3 * a.x, a.y, 3 * (a.x + width), a.y + height};
+        ASSERT_EQ(function.Blit(block, *to.surface, written), DD_OK);
+        change([&](LONG x, LONG y) {
+          const uint32_t* pixel = &packed[3 * ((a.y + y) * kColumns + a.x + x)];
+          return pixel[0] << 16 | pixel[1] << 8 | pixel[2];
+        });
+        break;
+    }
+    if (i % 20 != 19) continue;
+    for (Image& image : images)
+      ASSERT_EQ(Difference(image.surface->Read(), [&](LONG x, LONG y) { return image.pixels[y * kColumns + x]; }), "");
+  }
+}
+
 // Each frame has a colour on the left and another one on the right.
 TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
   ASSERT_NO_FATAL_FAILURE(Start({}, kFeatureMirror));
