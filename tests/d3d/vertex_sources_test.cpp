@@ -2,6 +2,7 @@
 #include <cmath>
 #include <functional>
 
+#include "driver/ring/command_buffer.h"
 #include "tests/d3d/application.h"
 
 namespace {
@@ -422,6 +423,57 @@ TEST_F(Direct3dVertexSources, LeadToNothingWhereVerticesHaveNone) {
                                           {D3DFVF_NORMAL, 1, 0xFF102030}}) {
     draw(kAll, 1);
     EXPECT_EQ(draw(kAll & ~left, isLit), seen) << std::hex << left;
+  }
+}
+
+// The engine reads vertices where they lie, and hears only of what has changed.
+TEST_F(Direct3dVertexSources, TakeFewWords) {
+  Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
+  Make(100);
+  const Surface target = Target(kSide, kSide), textures[] = {Texture({.width = 8, .height = 8, .format = kA8R8G8B8}),
+                                                             Texture({.width = 8, .height = 8, .format = kA8R8G8B8})};
+  ASSERT_TRUE(target && textures[0] && textures[1]);
+  host::D3dContext context(*directDraw, *target);
+  const auto vertices = Buffer(list), numbers = Buffer(std::vector<uint16_t>(indices.begin(), indices.end()), true);
+  const auto nameOf = [&](uint32_t i) { return textures[i]->Local()->lpSurfMore->dwSurfaceHandle; };
+  host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
+  states.Viewport(0, 0, kSide, kSide).Render(D3DRS_LIGHTING, 0);
+  states.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_DIFFUSE});
+  states.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, vertices->Handle(), sizeof(Vertex)});
+  states.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{numbers->Handle(), 2});
+  states.Stage(0, D3DTSS_TEXTUREMAP, nameOf(0)).Stage(1, D3DTSS_TEXTUREMAP, nameOf(1));
+  ASSERT_EQ(context.Send(states.Stage(1, D3DTSS_COLOROP, D3DTOP_ADD)), DD_OK);
+  const auto texture = [&](uint32_t stage, uint32_t i) {
+    return host::D3dCommands().Stage(stage, D3DTSS_TEXTUREMAP, nameOf(i));
+  };
+  const auto render = [](DWORD state, DWORD value) { return host::D3dCommands().Render(state, value); };
+  const auto moved = [](float x) {
+    return host::D3dCommands().Transform(D3DTS_WORLD, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {x, 0, 0, 1}}});
+  };
+  // There and back, with a draw behind each. Both together take so many words.
+  struct Case { const char* name; host::D3dCommands there, back; int words; } const cases[] = {
+      {"nothing", {}, {}, 6},
+      {"texture", texture(0, 1), texture(0, 0), 34},
+      {"second texture", texture(1, 0), texture(1, 1), 34},
+      {"operation", host::D3dCommands().Stage(1, D3DTSS_COLOROP, D3DTOP_MODULATE),
+       host::D3dCommands().Stage(1, D3DTSS_COLOROP, D3DTOP_ADD), 18},
+      {"matrix", moved(0.1f), moved(0), 48},
+      {"depths", render(D3DRS_ZFUNC, 1), render(D3DRS_ZFUNC, 2), 22},
+      {"culling", render(D3DRS_CULLMODE, 1), render(D3DRS_CULLMODE, 2), 68}};
+  for (const Case& test : cases) {
+    const auto wordsOf = [&](uint32_t pairs) {
+      host::D3dCommands commands;
+      for (uint32_t i = 0; i < 2 * pairs; ++i)
+        commands.Append(i % 2 ? test.back : test.there)
+            .Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
+                 D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, 0, 0, 102, 0, 100});
+      const uint32_t* const start = session->Pdev()->indirectBuffer->write;
+      EXPECT_EQ(context.Send(commands), DD_OK);
+      return session->Pdev()->indirectBuffer->write - start;
+    };
+    wordsOf(1);
+    const int one = wordsOf(1);
+    EXPECT_LE(wordsOf(2) - one, test.words) << test.name;
   }
 }
 
