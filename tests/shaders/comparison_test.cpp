@@ -298,6 +298,8 @@ TEST(ShaderComparison, NamedCases) {
         {kMax, r(3, 5), constant(124), From(kTemp, 3)},
         {kMov, t(1), From(kTemp, 3, 0x76)},
         {kMov, t(2), From(kTemp, 5)}}},
+      {"a register that is turned in place",
+       {{kMul, r(0), input(0), input(0)}, {kMov, r(0), From(kTemp, 0, 0x39)}, {kMov, t(0), From(kTemp, 0, 0x39)}}},
   };
   for (const auto& [name, statements] : cases) {
     for (Layout layout : {Layout::kWithDeclarations, Layout::kWithMacros}) {
@@ -305,7 +307,7 @@ TEST(ShaderComparison, NamedCases) {
       if (layout == Layout::kWithMacros && statements.size() == 2 && statements[0][1] == a0) continue;
       Shader shader = {layout, kVersion11, statements};
       shader.statements.push_back({kMov, To(kRasterizer, 0), input(15)});
-      for (uint32_t flags : {0, 1, 16, 17, 48, 49}) {
+      for (uint32_t flags : {0, 1, 16, 17, 48, 49, 64}) {
         const ShaderCompileArgs args = {flags, 4};
         EXPECT_EQ(Difference(shader, args, 1), "") << name << "\n" << Report(shader, args, 1);
       }

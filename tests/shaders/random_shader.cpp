@@ -57,6 +57,7 @@ class Writer {
   Shader shader_;
   uint32_t slots_ = 0;
   std::array<uint32_t, kTemporaries> written_{};
+  uint32_t last_ = 0;  // temporary that was written: what comes next often reads it, or writes it again
   bool hasAddress_ = false;
   // An instruction has one constant and one input, except where the layout has macros.
   uint32_t constant_ = 0, input_ = 0;
@@ -91,7 +92,7 @@ uint32_t Writer::Source() {
   for (uint32_t i = 0; i < kTemporaries; ++i)
     if (written_[i]) usable.push_back(i);
   if (kind < 5 && !usable.empty()) {
-    const uint32_t number = usable[Below(usable.size())];
+    const uint32_t number = written_[last_] && Chance(40) ? last_ : usable[Below(usable.size())];
     token = From(kTemp, number, Swizzle(written_[number]));
   } else if (kind < 7) {
     if (!input_ || HasMacros()) input_ = From(kInput, Below(16), 0);
@@ -123,11 +124,13 @@ uint32_t Writer::Target(uint32_t mask) {
     case 7:
       return To(kRasterizer, 0, mask);
   }
-  return To(kTemp, Below(kTemporaries), mask);
+  return To(kTemp, Chance(30) ? last_ : Below(kTemporaries), mask);
 }
 
 void Writer::MarkWritten(uint32_t target) {
-  if ((target >> 28 & 7) == kTemp) written_[target & 0xFF] |= target >> 16 & 15;
+  if ((target >> 28 & 7) != kTemp) return;
+  last_ = target & 0xFF;
+  written_[last_] |= target >> 16 & 15;
 }
 
 void Writer::Declare() {
