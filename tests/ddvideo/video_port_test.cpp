@@ -385,6 +385,50 @@ TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
   ExpectOrder(9, 1);
 }
 
+// Half the columns, the lines of both fields by turns, and none of those before the picture.
+TEST_F(VideoPorts, TakeWhatIsWantedOfAField) {
+  const auto lumaOf = [](uint32_t x, uint32_t line, uint32_t isOdd) { return uint8_t(3 * x + 7 * line + 90 * isOdd); };
+  for (const DWORD isHalved : {0, 1}) {
+    for (const DWORD isWhole : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << isHalved << isWhole);
+      ASSERT_NO_FATAL_FAILURE(Start());
+      session->board.Plug({.columns = kField.cx,
+                           .lines = kField.cy,
+                           .period = 450,
+                           .draw = [&](uint32_t field, uint32_t line, std::vector<host::YuvSample>& samples) {
+                             for (uint32_t x = 0; x < samples.size(); ++x)
+                               samples[x] = {lumaOf(x, line, isWhole & field), 128, 128};
+                           }});
+      film = directDraw->Create({.width = DWORD(kField.cx) >> isHalved,
+                                 .height = DWORD(kField.cy) << isWhole,
+                                 .format = host::CodedFormat(FourCC("YUY2")),
+                                 .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+      port = std::make_unique<host::VideoPort>(*directDraw, kField);
+      ASSERT_TRUE(film && port->Result() == DD_OK);
+      for (const LONG top : {9, 30}) {
+        DDVIDEOPORTINFO how = {};
+        how.dwVPFlags = DDVP_CROP | isWhole * DDVP_INTERLEAVE | isHalved * DDVP_PRESCALE;
+        how.rCrop = {0, top, kField.cx, top + kField.cy};
+        how.dwPrescaleWidth = kField.cx >> isHalved;
+        how.dwPrescaleHeight = kField.cy;
+        ASSERT_EQ(port->Start({film.get()}, how), DD_OK);
+        // Behind the first half line the unit counts one more.
+        EXPECT_EQ(session->board.Load(kCaptureLines) >> kCaptureFirstLineShift & 0x3F, uint32_t(top + (top == 30)));
+        for (int i = 0; i < 4; ++i) session->board.Field();
+        ASSERT_EQ(port->Stop(), DD_OK);
+        const std::vector<uint32_t> pixels = film->Read();
+        const uint32_t columns = kField.cx >> isHalved;
+        ASSERT_EQ(pixels.size(), columns * (kField.cy << isWhole));
+        for (uint32_t i = 0; i < pixels.size(); ++i) {
+          const uint32_t x = i % columns, row = i / columns;
+          ASSERT_EQ(pixels[i] & 0xFF, lumaOf(x << isHalved, row >> isWhole, isWhole & row)) << x << ", " << row;
+        }
+      }
+      Stop();
+    }
+  }
+}
+
 TEST_F(VideoPorts, LeaveTheirFilmToTheApplication) {
   ASSERT_NO_FATAL_FAILURE(Start());
   ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));

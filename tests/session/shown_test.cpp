@@ -748,11 +748,13 @@ TEST(ShownDesktops, LendADoubledPicture) {
     session->board.Run();
     EXPECT_EQ(session->board.Progress().packets, packets);  // the client finds all that was drawn
     {
-      host::Bitmap picture(*session->heads[0], kWidth, kHeight), other(*session->heads[0], kWidth, kHeight - 1);
+      host::Bitmap picture(*session->heads[0], kWidth, kHeight), other(*session->heads[0], kWidth, kHeight - 1),
+          narrow(*session->heads[0], kWidth - 1, kHeight);
       std::vector<uint32_t> expected = PixelsOf(*session, shown);
       host::Brush white(0xFFFFFF);
       EXPECT_TRUE(host::Canvas(picture).Fill({21, 10, 22, 11}, white));
-      EXPECT_TRUE(host::Canvas(other).Fill({0, 0, kWidth, kHeight}, white));
+      for (host::Bitmap* each : {&other, &narrow})
+        EXPECT_TRUE(host::Canvas(*each).Fill({0, 0, kWidth, kHeight}, white));
       expected[10 * kWidth + 21] = 0xFFFFFF;
       EXPECT_EQ(PixelsOf(*session, shown), expected);
       // What it draws belongs to the desktop.
