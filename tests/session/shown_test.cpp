@@ -265,6 +265,44 @@ TEST(ShownDesktops, ShowWideLinesWhole) {
   }
 }
 
+// Frames and carets are drawn on the picture itself. Their last points aren't drawn, in whichever direction they go.
+TEST(ShownDesktops, ShowStraightLines) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"turned by half", {kSurfaceTurned, 2}, 16},
+                            {"turned by three quarters", {kSurfaceTurned, 3}, 8, 0x0401},
+                            {"mirrored", {kSurfaceMirrored}},
+                            {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
+                            {"doubled", {kSurfaceDoubled}},
+                            {"grey", {kSurfaceDeeper, 0, 2}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      const SIZEL size = desktop->sizlBitmap;
+      host::Bitmap plain(*session->heads[0], size.cx, size.cy, host::Keeper::Engine);
+      std::mt19937 random(test.bits + Given("SEED"));
+      const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
+      for (int i = 0; i < 60; ++i) {
+        const POINTL from = {below(size.cx), below(size.cy)};
+        const POINTL to = i % 2 ? POINTL{from.x, below(size.cy)} : POINTL{below(size.cx), from.y};
+        const uint32_t colour = random() & 0xFFFFFF;
+        const MIX mix = i % 3 ? R2_COPYPEN : i % 4 ? R2_XORPEN : R2_NOT;
+        const LONG edge = below(40);
+        for (SURFOBJ* target : {desktop, plain.Object()}) {
+          host::Canvas canvas(*target);
+          if (i % 5 == 0) canvas.SetClip({{0, 0, edge, size.cy}, {edge + 5, 7, size.cx, size.cy - 3}});
+          ASSERT_TRUE(canvas.Line(from, to, colour, mix));
+        }
+        if (i % 6 == 5) {
+          ASSERT_EQ(Difference(*session, plain), "") << i;
+        }
+      }
+      EXPECT_EQ(host::Difference(*host::Read(*desktop), plain), "");
+    }
+    End(*session);
+  }
+}
+
 // The engine has several drawings under way at once. What mixes with the picture or the desktop waits for those before.
 TEST(ShownDesktops, WaitForWhatTheyMixWith) {
   for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
