@@ -155,6 +155,7 @@ void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_
   if (bytes < kLeastBytes) return;
   state->mayKeepFragments = 1;
   BoardRendering& board = state->adapter->rendering;
+  board.hasNoFragments = FALSE;  // since the last search others may have given memory back
   if (bytes <= board.fragmentBytes) return;
   FragmentBufferRelease(state->adapter);
   board.fragmentBytes = bytes;

@@ -430,21 +430,32 @@ TEST_F(Direct3dEdges, StaySmoothWhenTheBufferChanges) {
   draw();
 }
 
-// Nothing but the smaller buffer's own memory is left when somebody needs a larger one.
+// Nothing but the smaller buffer's own memory is left when somebody needs a larger one. Who found none doesn't keep
+// later programs from it.
 TEST_F(Direct3dEdges, StaySmoothWhenMemoryIsShort) {
   Begin(kByFragments);
   const Surface large = Target(1600, 1200, kX8R8G8B8);
   ASSERT_TRUE(large);
+  std::vector<Surface> others;
+  const auto takeMemory = [&] {
+    for (uint32_t side = 1024; side >= 128; side /= 2) {
+      while (const Surface other = Target(side, side)) others.push_back(other);
+      while (const Surface other = Depth(side, side)) others.push_back(other);
+      while (const Surface other = Texture({.width = side, .height = side, .caps = DDSCAPS_LOCALVIDMEM}))
+        others.push_back(other);
+    }
+  };
+  host::D3dContext first(*directDraw, *target, depth.get());
+  takeMemory();
+  first.Send(Cleared(0));
+  Triangle(first, 0xFFFFFFFF);
+  EXPECT_EQ(Look().parts, 0u);
+  others.clear();
   host::D3dContext context(*directDraw, *target, depth.get());
   context.Send(Cleared(0));
   Triangle(context, 0xFFFFFFFF);
-  std::vector<Surface> others;
-  for (uint32_t side = 1024; side >= 128; side /= 2) {
-    while (const Surface other = Target(side, side)) others.push_back(other);
-    while (const Surface other = Depth(side, side)) others.push_back(other);
-    while (const Surface other = Texture({.width = side, .height = side, .caps = DDSCAPS_LOCALVIDMEM}))
-      others.push_back(other);
-  }
+  EXPECT_GT(Look().parts, 60u);
+  takeMemory();
   host::D3dContext larger(*directDraw, *large);
   context.Send(Cleared(0));
   Triangle(context, 0xFFFFFFFF);
