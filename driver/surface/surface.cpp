@@ -209,7 +209,11 @@ CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request) {
     }
     return surface;
   }
-  return nullptr;
+  if (!(request->usageWord & kUseDynamic)) return nullptr;
+  // Boards with one memory keep it free of these, but the machine may have none for them.
+  CSurfaceRequest usual = *request;
+  usual.usageWord &= ~kUseDynamic;
+  return SurfaceCreate(pdev, &usual);
 }
 
 CMipCubeTexture* SurfaceCreateTexture(CPdev* pdev, const CSurfaceRequest* request) {

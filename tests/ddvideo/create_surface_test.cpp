@@ -11,6 +11,7 @@
 #include "driver/display/display_head.h"
 #include "driver/display/flip_controller.h"
 #include "driver/memory/vidmem_layout.h"
+#include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/random.h"
@@ -370,6 +371,41 @@ TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
     EXPECT_EQ(request.column, test.column);
     EXPECT_EQ(request.flags, test.flags);
     EXPECT_EQ(request.usageWord, test.usage);
+  }
+}
+
+// Small boards have one memory, and the machine may have none for them.
+TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
+  struct Case { const char* name; DDPIXELFORMAT format; DWORD caps, caps2 = 0; };
+  constexpr DWORD kTexture = DDSCAPS_TEXTURE;
+  const Case cases[] = {{"image", kTrueColour, DDSCAPS_OFFSCREENPLAIN},
+                        {"depths", Depth(16, 0xFFFF), DDSCAPS_ZBUFFER},
+                        {"target", kTrueColour, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE},
+                        {"texture", kTrueColour, kTexture},
+                        {"texture of 16 bits", Rgb(16, 0xF800, 0x7E0, 0x1F), kTexture},
+                        {"changing texture", kTrueColour, kTexture, DDSCAPS2_HINTDYNAMIC},
+                        {"film", Coded(FourCC("YUY2")), DDSCAPS_OVERLAY}};
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    host::BoardProfile profile = host::PlainProfile(1, chip);
+    profile.board.secondBytes = 0;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)));
+    ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    {
+      host::Process process;
+      host::DirectDraw directDraw(*session.heads[0], process);
+      for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << chip << ": " << test.name);
+        HRESULT why = DD_OK;
+        const auto surface = directDraw.Create(
+            {.width = 64, .height = 32, .format = test.format, .caps = test.caps, .caps2 = test.caps2}, &why);
+        EXPECT_TRUE(surface) << std::hex << why;
+        host::DrawSurface::Pixels pixels;
+        EXPECT_TRUE(!surface || surface->Lock(pixels) == DD_OK);
+      }
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
   }
 }
 
