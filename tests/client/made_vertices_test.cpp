@@ -169,30 +169,41 @@ TEST_F(ClientMadeVertices, HaveTheCoordinatesThatProgramsCouldSend) {
     const D3DMATRIX toEye = SomePlace();
     const std::vector<Corner> corners = SomeCorners();
     GlCommands made = GlCommands().Matrix(host::kGlModelView, toEye), brought = made;
-    std::vector<Corner> complete = corners;
+    struct Whole { float place[3], normal[3]; uint32_t colour, highlight; Vector coordinates[kStages]; };
+    std::vector<Whole> complete(corners.size());
+    for (uint32_t i = 0; i < corners.size(); ++i) std::memcpy(&complete[i], &corners[i], offsetof(Corner, coordinates));
     std::string matrices;
     for (uint32_t stage = 0; stage < kStages; ++stage) {
+      // Copied, by a matrix, or by one whose last column divides the others.
+      constexpr uint32_t kFlags[] = {0, 2, 4 | D3DTTFF_PROJECTED};
+      const uint32_t flags = kFlags[random() % 3], count = flags & 4 ? 4 : 2;
       D3DMATRIX matrix = {};
       for (auto& row : matrix.m)
-        for (float& entry : row) entry = Part(-0.5f, 0.5f);
-      const bool hasMatrix = random() % 3;
+        for (float& entry : row) entry = Part(-0.5f, 0.5f) * (&entry == &row[3] ? 0.1f : 1);
+      matrix.m[3][3] = 1;
       constexpr uint32_t kSources[] = {0, kObjectPlane, kEyePlane, kSphereMap, kReflectionMap, kNormalMap};
-      const uint32_t sources[] = {kSources[random() % 6], kSources[random() % 6]};
-      matrices += std::to_string(hasMatrix) + " " + std::to_string(sources[0]) + std::to_string(sources[1]) + ", ";
-      const uint32_t generated = (sources[0] != 0) | (sources[1] != 0) << 1;
-      made.Sampler(stage, kSamplerGenerated, generated)
-          .Matrix(host::kGlTexture + stage, matrix)
-          .Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, hasMatrix ? 2 : 0);
-      for (uint32_t i = 0; i < 2; ++i)
-        made.Packet(kPacketSamplerStates, 1, stage | (kSamplerSource + i) << 16, sources[i]);
-      brought.Sampler(stage, kSamplerGenerated, 0).Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, 0);
-      for (uint32_t i = 0; i < corners.size(); ++i)
-        for (uint32_t k = 0; k < 2; ++k) {
-          const Vector source = SourceOf(sources[k], corners[i], stage, toEye);
-          complete[i].coordinates[stage][k] = hasMatrix ? Product(source, matrix)[k] : source[k];
+      uint32_t generated = 0;
+      made.Matrix(host::kGlTexture + stage, matrix).Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, flags);
+      matrices += std::to_string(flags) + " ";
+      for (uint32_t k = 0; k < count; ++k) {
+        const uint32_t from = kSources[random() % 6];
+        matrices += std::to_string(from);
+        generated |= uint32_t{from != 0} << k;
+        made.Packet(kPacketSamplerStates, 1, stage | (kSamplerSource + k) << 16, from);
+        for (uint32_t i = 0; i < corners.size(); ++i) {
+          const Vector source = SourceOf(from, corners[i], stage, toEye);
+          complete[i].coordinates[stage][k] = flags ? Product(source, matrix)[k] : source[k];
         }
+      }
+      made.Sampler(stage, kSamplerGenerated, generated);
+      brought.Sampler(stage, kSamplerGenerated, 0)
+          .Matrix(host::kGlTexture + stage, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}})
+          .Stage(stage, D3DTSS_TEXTURETRANSFORMFLAGS, count == 4 ? flags : 0);
     }
-    const std::vector<uint32_t> expected = Picture(brought, complete), found = Picture(made, corners);
+    constexpr uint32_t kFour = 4 << 16 | 4 << 19 | 4 << 22,
+                       kParts = host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight | kFour;
+    const std::vector<uint32_t> expected = Picture(brought, host::GlInputOf(kParts), complete, complete.size()),
+                                found = Picture(made, corners);
     EXPECT_GT(Seen(expected), kWide * kHigh / 4);
     for (uint32_t stage = 0; stage < kStages; ++stage)
       EXPECT_LT(Wrong(found, expected, 8 * stage), 4u) << "unit " << stage << ": " << matrices;
