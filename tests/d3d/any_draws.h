@@ -567,6 +567,7 @@ class Direct3dDraws : public Direct3d {
       for (uint32_t k = 0; k < sources; ++k) {
         DWORD file = OneOf({D3DSPR_TEMP, D3DSPR_INPUT, D3DSPR_CONST, D3DSPR_TEXTURE, D3DSPR_TEXTURE});
         if (file == D3DSPR_TEMP && !written) file = D3DSPR_INPUT;
+        if (byTexels && isLast && !k) file = D3DSPR_TEXTURE;  // that is seen
         const DWORD number = file == D3DSPR_INPUT     ? input
                              : file == D3DSPR_CONST   ? constant
                              : file == D3DSPR_TEXTURE ? texture

@@ -97,7 +97,6 @@ TEST_F(Direct3dDraws, LookAlikeWithoutAVertexEngine) {
       {"textures", kTextures | kStages | kFilters | kSets},
       {"cubes, volumes and bump maps", kTextures | kStages | kOtherShapes | kBumpMaps},
       {"shaders", kTextures | kStages | kPixelShader},
-      {"shaders that look where texels say", kTextures | kPixelShader | kByTexels | kSets},
       {"fog", kFog},
       {"points", kPoints | kTextures | kStages},
       {"large points", kPoints | kTextures, 83},
@@ -110,6 +109,34 @@ TEST_F(Direct3dDraws, LookAlikeWithoutAVertexEngine) {
     Begin(conditions);
     Compare(test.features, 4);
     if (HasFailure()) return;
+    Finish();
+  }
+}
+
+// The same draws with the engine and without. What is sure of nothing for the plain device is the same here, too.
+TEST_F(Direct3dDraws, LookAlikeByEitherRoad) {
+  constexpr uint32_t kShaders = kTextures | kPixelShader | kByTexels | kSets,
+                     kFeatures[] = {kShaders, kTextures | kStages | kOtherShapes | kFilters, kShaders,
+                                    kStrips | kFlat | kBlend | kFog};
+  std::vector<std::vector<uint32_t>> pictures;
+  for (const uint32_t hasEngine : {1, 0}) {
+    Begin({.options = {{"3D.TessaryEnable", hasEngine}}});
+    for (uint32_t i = 0; i < 28; ++i) {
+      random.seed(1 + i);
+      number = i / 2;
+      const uint32_t features = kFeatures[i % std::size(kFeatures)];
+      host::D3dCommands commands;
+      commands.Viewport(0, 0, kSide, kSide).Clear(7, 0xFF406080);
+      Some(commands, features);
+      Shaders(commands, features);
+      const Mesh mesh = SomeVertices(features, 6, SomeBlending(commands, features));
+      BindMesh(commands, mesh);
+      Draw(commands, mesh, SomeType(features));
+      const uint32_t bytes = mesh.bytes.size();
+      ASSERT_EQ(both->context.Send(commands, {.data = mesh.bytes.data(), .bytes = bytes, .count = mesh.count}), DD_OK);
+      if (hasEngine) pictures.push_back(target->Read());
+      else EXPECT_TRUE(std::ranges::equal(target->Read(), pictures[i], IsNear)) << i;
+    }
     Finish();
   }
 }
