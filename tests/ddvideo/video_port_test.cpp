@@ -368,6 +368,7 @@ TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
     return std::array{board.Load(CaptureVbiAddress(0)), board.Load(CaptureAddress(0)), board.Load(CaptureAddress(1))};
   };
   const auto first = buffers();
+  EXPECT_TRUE(session->board.Load(kCaptureEnabled) & CaptureVbiBufferOn(0));
   ASSERT_EQ(port->Flip(*vbi[1]), DD_OK);
   const auto second = buffers();
   EXPECT_NE(second[0], first[0]);
@@ -515,7 +516,10 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
   EXPECT_EQ(port->Offered()[0].dwPortWidth, 8u);
   const auto codes = [](const std::vector<DDPIXELFORMAT>& formats) {
     std::vector<DWORD> list;
-    for (const DDPIXELFORMAT& format : formats) list.push_back(format.dwFourCC);
+    for (const DDPIXELFORMAT& format : formats) {
+      EXPECT_TRUE(format.dwFlags == DDPF_FOURCC && format.dwYUVBitCount == 16) << list.size();
+      list.push_back(format.dwFourCC);
+    }
     return list;
   };
   EXPECT_EQ(codes(port->InputFormats()), (std::vector<DWORD>{FourCC("UYVY")}));

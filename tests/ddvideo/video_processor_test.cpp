@@ -407,7 +407,8 @@ TEST_F(VideoProcessor, SaysWhatItCan) {
   DXVA_DeinterlaceQueryModeCaps mode = {sizeof(mode), DXVA_DeinterlaceBobDevice, film};
   DXVA_DeinterlaceCaps caps;
   EXPECT_EQ(ask(kDxvaQueryModeCaps, mode, caps), DD_OK);
-  EXPECT_TRUE(caps.Size == 32 && caps.d3dOutputFormat == FourCC("UYVY") && caps.VideoProcessingCaps == 7);
+  EXPECT_TRUE(caps.Size == 32 && caps.d3dOutputFormat == FourCC("UYVY") && caps.VideoProcessingCaps == 7 &&
+              caps.DeinterlaceTechnology == DXVA_DeinterlaceTech_BOBVerticalStretch);
   mode.Guid = DXVA_ProcAmpControlDevice;
   EXPECT_EQ(ask(kDxvaQueryModeCaps, mode, caps), E_INVALIDARG);
 

@@ -680,10 +680,12 @@ TEST_F(Copies, ExchangeRedAndBlue) {
         ASSERT_TRUE(isReached || host::Canvas(*surface).Copy(all, expected, start));
         host::Bitmap back(kSide, kSide, BMF_32BPP), swapped(kSide, kSide, BMF_32BPP);
         ASSERT_TRUE(host::Canvas(back).Copy(all, *surface, start));
-        ASSERT_TRUE(CopyBitsEngine(swapped.Object(), surface, nullptr, nullptr, &all, &start, kSwapped));
+        RECTL part = {2, 7, kSide, kSide - 3};
+        POINTL corner = {2, 7};
+        ASSERT_TRUE(CopyBitsEngine(swapped.Object(), surface, nullptr, nullptr, &part, &corner, kSwapped));
         for (LONG i = 0; i < kSide; ++i) {
           ASSERT_EQ(back.Pixel(i, i), expected.Pixel(i, i)) << i;
-          ASSERT_EQ(swapped.Pixel(i, i), image.Pixel(i, i)) << i;
+          ASSERT_EQ(swapped.Pixel(i, i), i >= part.top && i < part.bottom ? image.Pixel(i, i) : 0) << i;
         }
       }
     }
