@@ -64,6 +64,45 @@ TEST(WideDesktops, LookLikeOthers) {
   }
 }
 
+// What is drawn in a small part goes into the picture's part, too, wherever that lies.
+TEST(WideDesktops, AreShownPartByPart) {
+  for (const Case& test : {Case{"wide, turned by half", 4112, 24, 32, 0x0001, {kSurfaceTurned, 2}},
+                           {"high, turned by a quarter", 24, 4112, 16, 0x0001, {kSurfaceTurned, 1}},
+                           {"wide when doubled", 4224, 24, 32, 0x0001, {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      const SIZEL size = desktop->sizlBitmap;
+      host::Bitmap plain(*session->heads[0], size.cx, size.cy, host::Keeper::Engine);
+      std::mt19937 random(5 + Given("SEED"));
+      const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
+      host::Font font({.height = 9});
+      for (int i = 0; i < 40; ++i) {
+        const POINTL at = {below(size.cx), below(size.cy)};
+        const RECTL part = {at.x, at.y, std::min<LONG>(at.x + 1 + below(90), size.cx),
+                            std::min<LONG>(at.y + 1 + below(90), size.cy)};
+        const host::Rgb colour = random() & 0xFFFFFF;
+        host::Brush brush(colour);
+        for (SURFOBJ* target : {desktop, plain.Object()}) {
+          host::Canvas canvas(*target);
+          const bool isDone = i % 4 == 0   ? canvas.Fill(part, brush, 0x5A)
+                              : i % 4 == 1 ? canvas.Line(at, {at.x, part.bottom - 1}, colour)
+                              : i % 4 == 2 ? canvas.Text(at, u"Part", font, {.colour = colour, .ground = 0x808080})
+                                           : canvas.Fill(part, brush);
+          EXPECT_TRUE(isDone);
+        }
+        if (i % 8 == 7) {
+          ASSERT_EQ(Difference(*session, plain), "") << i;
+        }
+      }
+      EXPECT_EQ(host::Difference(*host::Read(*desktop), plain), "");
+    }
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
+
 // New colours are shown everywhere, also when nobody draws.
 TEST(WideDesktops, AreShownAnew) {
   const auto session = Start({"wide, ten bits", 4112, 72, 32, 0x0001, {kSurfaceDeeper, 0, 1}});
