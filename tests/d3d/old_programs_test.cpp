@@ -261,11 +261,12 @@ TEST_F(Direct3dOldPrograms, LiftPicturesByDepthSteps) {
             .Render(D3DRS_ZFUNC, D3DCMP_LESS);
         states.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Clear(7, 0, 1, 0);
         ASSERT_EQ(context.Send(states), DD_OK);
-        struct Case { DWORD steps, colour, shown;
-        } const cases[] = {{0, 0xFF000001, 1}, {0, 0xFF000002, 1},  {1, 0xFF000003, 3},
-                           {1, 0xFF000004, 3}, {16, 0xFF000005, 5}, {8, 0xFF000006, 5}};
+        // What stands before them hides them all the same.
+        struct Case { DWORD steps, colour, shown; float nearer = 0;
+        } const cases[] = {{0, 0xFF000001, 1}, {0, 0xFF000002, 1},  {1, 0xFF000003, 3},      {1, 0xFF000004, 3},
+                           {16, 0xFF000005, 5}, {8, 0xFF000006, 5}, {0, 0xFF000007, 7, 1000}};
         for (const Case& test : cases) {
-          const float z = 0.5f;
+          const float z = 0.5f - test.nearer / (format.dwZBufferBitDepth == 16 ? 0xFFFF : 0xFFFFFF);
           const Corner corners[] = {{0, 0, z, 1, test.colour, 0, 0, 0},
                                     {20, 0, z, 1, test.colour, 0, 1, 0},
                                     {0, 20, z, 1, test.colour, 0, 0, 1}};
