@@ -197,6 +197,35 @@ TEST_F(Copies, LeaveOutTheKey) {
   }
 }
 
+// Any colour may be the key of a sprite.
+TEST_F(Copies, LeaveOutTheKeysOfBitmaps) {
+  for (const uint32_t chipWord : {0x0001u, 0x0101u}) {
+    for (const uint32_t bits : {16u, 32u}) {
+      for (const Memory memory : {Memory::Two, Memory::One}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
+                                        << static_cast<int>(memory));
+        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
+        for (int i = 0; i < 30; ++i) {
+          const host::Rgb colour = random() & 0xFFFFFF;
+          const RECTL hole = {Below(60), Below(40), 60 + Below(40), 40 + Below(30)};
+          const LONG width = 1 + Below(90), height = 1 + Below(45), x = Below(10), y = Below(20);
+          const RECTL to = {Below(kWidth - width), 2, 0, 2 + height};
+          const std::vector<RECTL> clip = AnyClip();
+          Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) {
+            host::Brush brush(colour);
+            const ULONG key = host::PaletteOf(*session->heads[0]->Surface()).PixelOfRgb(colour);
+            canvas.SetClip(clip);
+            return host::Canvas(source).Fill(hole, brush) &&
+                   canvas.CopyWithout(key, {to.left, to.top, to.left + width, to.bottom}, source,
+                                      {x, y, x + width, y + height});
+          });
+        }
+        ExpectEqual();
+      }
+    }
+  }
+}
+
 // More than the engine's usual clock is for.
 TEST(LargeCopies, Arrive) {
   Session session(host::PlainProfile(1, 0x0401));
