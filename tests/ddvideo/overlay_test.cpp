@@ -1122,6 +1122,18 @@ TEST_F(Overlays, GrowWithTheirDesktop) {
   EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 120, kHeight}));
   ASSERT_TRUE(zoom(1));
   EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 60, 50}));
+  // The monitor goes while its desktop is enlarged, and the output refuses to show the whole. The next mode does.
+  for (const uint32_t request : {kRequestViewSizeCheck, kRequestZoomQuery}) {
+    ASSERT_TRUE(zoom(2));
+    session->miniport.RefuseRequest(1, request);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false) && session->miniport.HasRefused());
+    ASSERT_TRUE(session->heads[0]->AssertMode(true));
+    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], *process);
+    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+    ASSERT_EQ(Show({.to = {0, 0, 60, 50}}), DD_OK);
+    EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 60, 50})) << std::hex << request;
+  }
 }
 
 // Whoever gets the memory next writes it at once.

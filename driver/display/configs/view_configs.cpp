@@ -142,14 +142,19 @@ BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
   viewport_.SetBounds(desktop_.cx, desktop_.cy);
   if (start) PlanSurfaces(pdev);
 
-  if (!SetFactor(factor, true)) {
-    if (start && factor != 1) {
+  const BOOL isDone = SetFactor(factor, true);
+  if (start && !isDone) {
+    if (factor != 1) {
       onHead->parameters.zoom.factor = 1;
       StartStop(onHead, FALSE);
     }
     return FALSE;
   }
   if (start) return ApplyRequest(&stored);
+  if (!isDone) {  // an output without its monitor refuses it, but the next mode shows the whole, and films follow
+    viewport_.Resize(desktop_.cx, desktop_.cy);
+    factor_ = 1;
+  }
   ShowView();
   return TRUE;
 }
