@@ -44,8 +44,8 @@ void FreePages(CGpuResource* memory) {
   delete memory;
 }
 
-// The process can write there for as long as it lives. Pages of the system wait until it has ended, and until the board
-// has a device again: no other can give them back.
+// The process can write there until it learns that they go, or ends. Pages of the system wait for that, and until the
+// board has a device again: no other can give them back.
 void LeavePages(ProcessRecord* record) {
   for (uint32_t i = record->seenPages.Size(); i-- > 0;) {
     CGpuResource* memory = record->seenPages[i].memory;
