@@ -89,7 +89,8 @@ TEST_F(SmoothText, MixesAsTheGraphicsEngineDoes) {
 TEST_F(SmoothText, TakesEveryText) {
   host::Font small({.height = 12, .isSmooth = true}),
       large({.face = host::Face::Serif, .height = 200, .isSmooth = true});
-  host::Font huge({.height = 240, .isSmooth = true});
+  host::Font huge({.height = 240, .isSmooth = true}),
+      even({.face = host::Face::Fixed, .height = 240, .isSmooth = true});
   for (const uint32_t chipWord : {0x0009u, 0x0401u}) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
     ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, 10, 2400, 300));
@@ -98,6 +99,7 @@ TEST_F(SmoothText, TakesEveryText) {
     Write({5, 20}, u"in runs of three", small, {.colour = 0xFFFF, .longestRun = 3});
     Write({300, 60}, u"Large", large, {.colour = 0});
     Write({1400, 60}, u"AB", huge, {.colour = 0xFF00});
+    Write({1850, 30}, u"CDE", even, {.colour = 0xFF00FF});
     Draw([&](host::Canvas& canvas) {
       std::vector<RECTL> clip;
       for (LONG i = 0; i < 60; ++i) clip.push_back({1000 + 5 * i, 50 + i % 3, 1003 + 5 * i, 64});
