@@ -75,7 +75,8 @@ class Text : public testing::Test {
 
 TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
   host::Font fonts[] = {host::Font({.height = 14}), host::Font({.face = host::Face::Fixed, .height = 11}),
-                        host::Font({.face = host::Face::Serif, .height = 37}), host::Font({.height = 200})};
+                        host::Font({.face = host::Face::Serif, .height = 37}), host::Font({.height = 200}),
+                        host::Font({.face = host::Face::Fixed, .height = 170})};
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
@@ -88,7 +89,7 @@ TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
         if (!Below(4)) look.box = AnyRect();
         const POINTL at = {Below(kWidth + 40) - 40, Below(kHeight + 30) - 30};
         const std::u16string text = AnyText(Below(40));
-        host::Font& font = fonts[i % 4];
+        host::Font& font = fonts[i % 5];
         Draw([&](host::Canvas& canvas) {
           canvas.SetClip(clip);
           return canvas.Text(at, text, font, look);
