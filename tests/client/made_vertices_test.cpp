@@ -13,6 +13,7 @@ using host::GlCommands;
 using Vector = std::array<float, 4>;
 
 constexpr uint32_t kWide = 48, kHigh = 40, kTexels = 16, kStages = 3, kFirstTexture = 7;
+constexpr LONG kLeft = 20, kTop = 10, kRight = kLeft + kWide, kBottom = kTop + kHigh;  // of the window
 
 struct Corner {
   float place[3], normal[3];
@@ -22,7 +23,7 @@ struct Corner {
 
 class ClientMadeVertices : public client::ProgramDesktop {
  protected:
-  ClientMadeVertices() : ProgramDesktop(kWide, kHigh, {0, 0, kWide, kHigh}) {}
+  ClientMadeVertices() : ProgramDesktop(kRight + 20, kBottom + 20, {kLeft, kTop, kRight, kBottom}) {}
 
   float Part(float least, float most) { return least + (most - least) * float(random() % 4096) / 4095; }
   // A wave in one colour, which goes on behind each end.
@@ -66,8 +67,10 @@ class ClientMadeVertices : public client::ProgramDesktop {
     std::vector<uint32_t> pixels(kWide * kHigh);
     ClientReadPixels request;
     request.resource = client::kBack;
-    request.right = kWide;
-    request.bottom = kHigh;
+    request.left = kLeft;
+    request.top = kTop;
+    request.right = kRight;
+    request.bottom = kBottom;
     request.pitch = kWide * 4;
     request.rowStep = 1;
     void* const memory = program->process.Allocate(pixels.size() * 4);
