@@ -39,6 +39,7 @@ class Overlays : public testing::Test {
     profile.miniport.hasOverlays = hasOverlays;
     profile.miniport.doublesOverlays = isCoarse;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.parameters = {{kParameterReflection, isUpsideDown ? 2 : 1}};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("DirectX.OverlayEmulationEnable", emulates);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
@@ -207,6 +208,7 @@ class Overlays : public testing::Test {
   DWORD keyPixel = 0;
   bool hasOverlays = true, isCoarse = false;  // for Start: what the units are
   uint32_t heads = 1;
+  bool isUpsideDown = false;  // how the desktop is mirrored
   int32_t lost = 0;  // of a channel, where films are drawn in pixels of fewer bits
 };
 
@@ -1172,9 +1174,11 @@ TEST_F(Overlays, TurnWithTheDesktop) {
   for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1},
                                           {kSurfaceTurned, 2},
                                           {kSurfaceTurned, 3},
+                                          {kSurfaceMirrored},  // upside down, and then from left to right
                                           {kSurfaceMirrored},
                                           {kSurfaceDoubled},
                                           {kSurfaceDeeper, 0, 1}}) {
+    isUpsideDown = shown.kind == kSurfaceMirrored && !isUpsideDown;
     for (const int kind : {0, 1, 2, 3}) {
       const bool isDrawn = kind & 1, isWhole = kind & 2;  // as large as the desktop
       if (isDrawn && shown.kind == kSurfaceDeeper) continue;
