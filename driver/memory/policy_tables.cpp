@@ -130,6 +130,11 @@ constexpr Change kIntensityRev3[] = {{kColumnTarget, Second(U1Local)}, {kColumnD
 // ---- Filling --------------------------------------------------------------------------------------------------------
 
 void Point(CVidMemLayout* layout, uint32_t head, uint32_t column, PolicyName policy, uint32_t bankGroup) {
+  // Later chips have these in second memory only.
+  if (layout->adapter->shared->secondMemorySize == 0) {
+    if (column == kColumnLiveOverlay) policy = Pair;
+    if (column == kColumnVideoPort) policy = L0;
+  }
   layout->heads[head].policies[static_cast<uint32_t>(MemoryKind::Local)][column] =
       layout->policies.Find(policy, bankGroup);
 }

@@ -384,11 +384,14 @@ TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
                         {"texture", kTrueColour, kTexture},
                         {"texture of 16 bits", Rgb(16, 0xF800, 0x7E0, 0x1F), kTexture},
                         {"changing texture", kTrueColour, kTexture, DDSCAPS2_HINTDYNAMIC},
-                        {"film", Coded(FourCC("YUY2")), DDSCAPS_OVERLAY}};
+                        {"film", Coded(FourCC("YUY2")), DDSCAPS_OVERLAY},
+                        {"picture over the desktop", kTrueColour, DDSCAPS_OVERLAY | DDSCAPS_LIVEVIDEO},
+                        {"film from a camera", Coded(FourCC("YUY2")), DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT}};
   for (const uint32_t chip : {0x0001, 0x0401}) {
     host::BoardProfile profile = host::PlainProfile(1, chip);
     profile.board.secondBytes = 0;
     Session session(profile);
+    session.miniport.SetOption("DirectX.VPEEnable", 1);
     ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)));
     ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
     {
