@@ -223,7 +223,7 @@ BOOL FlipControllerSetUnits(CHeadFlipController* controller, uint32_t pipes) {
   } else {
     crtc = new CCrtcB(adapter, pipe - 2);
   }
-  if (!crtc) return FALSE;
+  if (!crtc) return controller->pipesKnown = FALSE;
 
   CFlipQueue* queue = &controller->queue;
   if (queue->crtc) controller->FlipInterruptSwitch(FALSE);
