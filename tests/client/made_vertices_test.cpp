@@ -452,7 +452,8 @@ TEST_F(ClientMadeVertices, LieInFogByTheirDistance) {
       const float left = mode == D3DFOG_EXP    ? std::exp(-thickness)
                          : mode == D3DFOG_EXP2 ? std::exp(-thickness * thickness)
                                                : std::clamp((end - distances[i]) / (end - start), 0.0f, 1.0f);
-      EXPECT_NEAR(pixels[((kStrips - 1 - i) * kStrip + kStrip / 2) * kWide] & 255, left * 255, isByPixel ? 8 : 3)
+      const uint32_t middle = ((kStrips - 1 - i) * kStrip + kStrip / 2) * kWide + kWide / 2;
+      EXPECT_NEAR(pixels[middle] & 255, left * 255, isByPixel ? 8 : 3)
           << "at " << distances[i];
     }
   }
