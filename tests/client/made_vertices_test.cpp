@@ -28,29 +28,12 @@ class ClientMadeVertices : public client::ProgramDesktop {
   float Part(float least, float most) { return least + (most - least) * float(random() % 4096) / 4095; }
   // A wave in one colour, which goes on behind each end.
   void MakeTexture(uint32_t stage) {
-    const uint32_t texture = kFirstTexture + stage;
-    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture,
-                                      .format = client::kA8R8G8B8,
-                                      .width = kTexels,
-                                      .height = kTexels}),
-              0u);
-    auto* texels = static_cast<uint32_t*>(program->process.Allocate(kTexels * kTexels * 4));
-    for (uint32_t i = 0; i < kTexels * kTexels; ++i) {
+    std::vector<uint32_t> texels(kTexels * kTexels);
+    for (uint32_t i = 0; i < texels.size(); ++i) {
       const float u = (i % kTexels + 0.5f) * 6.2832f / kTexels, v = (i / kTexels + 0.5f) * 6.2832f / kTexels;
       texels[i] = 0xFF000000 | uint32_t(127.5f + 60 * std::sin(u) + 60 * std::sin(v + 1)) << 8 * stage;
     }
-    ClientCreateBuffer buffer;
-    buffer.buffer = texture;
-    buffer.kind = kBufferOfClient;
-    buffer.size = kTexels * kTexels * 4;
-    buffer.address = reinterpret_cast<uint32_t>(texels);
-    ASSERT_EQ(program->Ask(buffer), 0u);
-    ClientTextureUpload upload = {};
-    upload.buffer = upload.destination = texture;
-    upload.address = buffer.address;
-    upload.box = {0, 0, 0, kTexels, kTexels, 1};
-    upload.isClients = 1;
-    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketUploads, 1, upload)), 0u);
+    ASSERT_EQ(program->MakeTexture(kFirstTexture + stage, kTexels, texels), 0u);
   }
   std::vector<uint32_t> Picture(const GlCommands& commands, const std::vector<Corner>& corners) {
     constexpr uint32_t kParts = host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight |
