@@ -26,14 +26,26 @@ class ClientMadeVertices : public client::ProgramDesktop {
   ClientMadeVertices() : ProgramDesktop(kRight + 20, kBottom + 20, {kLeft, kTop, kRight, kBottom}) {}
 
   float Part(float least, float most) { return least + (most - least) * float(random() % 4096) / 4095; }
-  // A wave in one colour, which goes on behind each end.
-  void MakeTexture(uint32_t stage) {
-    std::vector<uint32_t> texels(kTexels * kTexels);
-    for (uint32_t i = 0; i < texels.size(); ++i) {
-      const float u = (i % kTexels + 0.5f) * 6.2832f / kTexels, v = (i / kTexels + 0.5f) * 6.2832f / kTexels;
-      texels[i] = 0xFF000000 | uint32_t(127.5f + 60 * std::sin(u) + 60 * std::sin(v + 1)) << 8 * stage;
+  // Each stage has a texture of its own: a wave in one colour, which goes on behind each end. The later ones add it to
+  // what they get.
+  GlCommands StartTextured(uint32_t firstOperation) {
+    GlCommands start = Start();
+    for (uint32_t stage = 0; stage < kStages; ++stage) {
+      std::vector<uint32_t> texels(kTexels * kTexels);
+      for (uint32_t i = 0; i < texels.size(); ++i) {
+        const float u = (i % kTexels + 0.5f) * 6.2832f / kTexels, v = (i / kTexels + 0.5f) * 6.2832f / kTexels;
+        texels[i] = 0xFF000000 | uint32_t(127.5f + 60 * std::sin(u) + 60 * std::sin(v + 1)) << 8 * stage;
+      }
+      EXPECT_EQ(program->MakeTexture(kFirstTexture + stage, kTexels, texels), 0u);
+      start.Sampler(stage, kSamplerTexture, kFirstTexture + stage)
+          .Stage(stage, D3DTSS_COLOROP, stage ? D3DTOP_ADD : firstOperation)
+          .Stage(stage, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+          .Stage(stage, D3DTSS_COLORARG2, D3DTA_CURRENT)
+          .Stage(stage, D3DTSS_TEXCOORDINDEX, stage)
+          .Stage(stage, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
+          .Stage(stage, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
     }
-    ASSERT_EQ(program->MakeTexture(kFirstTexture + stage, kTexels, texels), 0u);
+    return start;
   }
   std::vector<uint32_t> Picture(const GlCommands& commands, const std::vector<Corner>& corners) {
     constexpr uint32_t kParts = host::kGlPlace3 | host::kGlNormal | host::kGlColour | host::kGlHighlight |
@@ -137,18 +149,8 @@ Vector SourceOf(uint32_t source, const Corner& corner, uint32_t stage, const D3D
 
 // Each unit has a texture, a matrix and sources of its own, and each of its coordinates another one.
 TEST_F(ClientMadeVertices, HaveTheCoordinatesThatProgramsCouldSend) {
-  GlCommands start = Start();
-  for (uint32_t stage = 0; stage < kStages; ++stage) {
-    ASSERT_NO_FATAL_FAILURE(MakeTexture(stage));
-    start.Sampler(stage, kSamplerTexture, kFirstTexture + stage)
-        .Stage(stage, D3DTSS_COLOROP, stage ? D3DTOP_ADD : D3DTOP_SELECTARG1)
-        .Stage(stage, D3DTSS_COLORARG1, D3DTA_TEXTURE)
-        .Stage(stage, D3DTSS_COLORARG2, D3DTA_CURRENT)
-        .Stage(stage, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1)
-        .Stage(stage, D3DTSS_TEXCOORDINDEX, stage)
-        .Stage(stage, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
-        .Stage(stage, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
-  }
+  GlCommands start = StartTextured(D3DTOP_SELECTARG1);
+  for (uint32_t stage = 0; stage < kStages; ++stage) start.Stage(stage, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
   ASSERT_EQ(program->Send(start), 0u);
   for (uint32_t round = 0; round < Given("CALLS", 30) && !HasFailure(); ++round) {
     SCOPED_TRACE(testing::Message() << "round " << round);
@@ -322,18 +324,7 @@ TEST_F(ClientMadeVertices, HaveTheColoursThatProgramsCouldSend) {
 // The same picture, whatever its vertices are made of. Parts that nobody reads may lie between the others.
 TEST_F(ClientMadeVertices, ComeInAnyFormat) {
   enum Code : uint32_t { kNone, kFloats3, kBytes, kSignedWords, kWords, kFloats4, kUnread };  // of colours
-  GlCommands start = Start().Render(D3DRS_SPECULARENABLE, 1);
-  for (uint32_t stage = 0; stage < kStages; ++stage) {
-    ASSERT_NO_FATAL_FAILURE(MakeTexture(stage));
-    start.Sampler(stage, kSamplerTexture, kFirstTexture + stage)
-        .Stage(stage, D3DTSS_COLOROP, stage ? D3DTOP_ADD : D3DTOP_MODULATE)
-        .Stage(stage, D3DTSS_COLORARG1, D3DTA_TEXTURE)
-        .Stage(stage, D3DTSS_COLORARG2, D3DTA_CURRENT)
-        .Stage(stage, D3DTSS_TEXCOORDINDEX, stage)
-        .Stage(stage, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)
-        .Stage(stage, D3DTSS_MINFILTER, D3DTEXF_LINEAR);
-  }
-  ASSERT_EQ(program->Send(start), 0u);
+  ASSERT_EQ(program->Send(StartTextured(D3DTOP_MODULATE).Render(D3DRS_SPECULARENABLE, 1)), 0u);
   for (uint32_t round = 0; round < Given("CALLS", 40) && !HasFailure(); ++round) {
     const uint32_t place = random() % 4, normal = random() % 4, colour = random() % 7, tangent = random() % 2,
                    highlight = random() % 7, size = random() % 2, fog = random() % 2;
