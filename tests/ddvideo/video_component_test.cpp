@@ -62,6 +62,17 @@ class VideoComponent : public testing::Test {
     for (uint32_t& pixel : pixels) pixel = random() & mask;
     return pixels;
   }
+  // Lines in memory, by their address, twice as far apart as the surface's. Those would stand for the surface.
+  static VideoProcessSide LinesOf(host::VideoFunction& function, host::DrawSurface& memory) {
+    VideoProcessBlock block = {};
+    block.flags = kProcessQuerySource;
+    EXPECT_EQ(function.Ask(block, memory), DD_OK);
+    VideoProcessSide lines = block.source;
+    lines.surface = 0;
+    lines.qualifiers = kSideNonLocalMemory;
+    lines.pitch *= 2;
+    return lines;
+  }
 
   // Channels of eight bits, two steps apart at most.
   static std::string Difference(const Pixels& pixels, const std::function<uint32_t(LONG x, LONG y)>& expected,
@@ -357,13 +368,7 @@ TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
   const auto memory =
       directDraw->Create({.width = kSide, .height = kSide, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
   ASSERT_TRUE(function.IsOpen() && screen && target && memory);
-  VideoProcessBlock block = {};
-  block.flags = kProcessQuerySource;
-  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
-  VideoProcessSide lines = block.source;
-  lines.surface = 0;
-  lines.qualifiers = kSideNonLocalMemory;
-  lines.pitch *= 2;  // as they are, they would stand for the surface
+  const VideoProcessSide lines = LinesOf(function, *memory);
   const SIZEL size = screen->Size();
   const Pixels before = Random(0xFFFFFF, size.cx * size.cy);
   ASSERT_TRUE(screen->Write(before));
@@ -376,7 +381,7 @@ TEST_F(VideoComponent, CopiesScrolledDesktopsToMemory) {
 
   SURFOBJ& desktop = *session->heads[0]->Surface();
   ASSERT_TRUE(host::Canvas(desktop).Copy({0, 0, size.cx - 9, size.cy - 5}, desktop, {9, 5}));
-  block = {};
+  VideoProcessBlock block = {};
   block.source.surface = name;
   block.source.qualifiers = kSideSurface;
   block.destination = lines;
@@ -437,13 +442,7 @@ TEST_F(VideoComponent, GoesOnWithWhatItHasMade) {
                                           .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM});
   ASSERT_TRUE(function.IsOpen() && bytes && memory);
   const uint32_t bytesName = function.NameOf(*bytes);
-  VideoProcessBlock block = {};
-  block.flags = kProcessQuerySource;
-  ASSERT_EQ(function.Ask(block, *memory), DD_OK);
-  VideoProcessSide lines = block.source;
-  lines.surface = 0;
-  lines.qualifiers = kSideNonLocalMemory;
-  lines.pitch *= 2;  // as they are, they would stand for the surface
+  const VideoProcessSide lines = LinesOf(function, *memory);
 
   const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
   for (int i = 0; i < 200; ++i) {
@@ -461,7 +460,7 @@ TEST_F(VideoComponent, GoesOnWithWhatItHasMade) {
     const auto source = [&](LONG x, LONG y) { return from.pixels[(a.y + y) * kColumns + a.x + x]; };
     const int kind = below(10);
     SCOPED_TRACE(testing::Message() << i << ", kind " << kind);
-    block = {};
+    VideoProcessBlock block = {};
     block.source.surface = from.name;
     block.sourceRectangle = read;
     block.targetRectangle = written;
