@@ -20,6 +20,15 @@ struct Shown {
   bool isUpsideDown = false;
   SIZEL size = {kWidth, kHeight};
 };
+const Shown kKinds[] = {{"turned by a quarter", {kSurfaceTurned, 1}},
+                        {"turned by half", {kSurfaceTurned, 2}, 16},
+                        {"turned by three quarters", {kSurfaceTurned, 3}, 8, 0x0401},
+                        {"mirrored", {kSurfaceMirrored}},
+                        {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
+                        {"doubled", {kSurfaceDoubled}},
+                        {"ten bits", {kSurfaceDeeper, 0, 1}},
+                        {"grey", {kSurfaceDeeper, 0, 2}},
+                        {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}};
 
 // A second output shows the same where the user wants it and the board has one.
 enum class Second { None, Wanted, There, Shown };
@@ -77,15 +86,7 @@ void End(Session& session) {
 }  // namespace
 
 TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
-  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
-                            {"turned by half", {kSurfaceTurned, 2}, 16},
-                            {"turned by three quarters", {kSurfaceTurned, 3}, 8, 0x0401},
-                            {"mirrored", {kSurfaceMirrored}},
-                            {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
-                            {"doubled", {kSurfaceDoubled}},
-                            {"ten bits", {kSurfaceDeeper, 0, 1}},
-                            {"grey", {kSurfaceDeeper, 0, 2}},
-                            {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
+  for (const Shown& test : kKinds) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     const auto session = Start(test, test.bits == 32 ? Second::Wanted : Second::There);
     {
@@ -267,13 +268,7 @@ TEST(ShownDesktops, ShowWideLinesWhole) {
 
 // Frames and carets are drawn on the picture itself. Their last points aren't drawn, in whichever direction they go.
 TEST(ShownDesktops, ShowStraightLines) {
-  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
-                            {"turned by half", {kSurfaceTurned, 2}, 16},
-                            {"turned by three quarters", {kSurfaceTurned, 3}, 8, 0x0401},
-                            {"mirrored", {kSurfaceMirrored}},
-                            {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
-                            {"doubled", {kSurfaceDoubled}},
-                            {"grey", {kSurfaceDeeper, 0, 2}}}) {
+  for (const Shown& test : kKinds) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
