@@ -61,9 +61,10 @@ uint32_t GlProgram::Open(uint32_t width, uint32_t height) {
   return MakeContext();
 }
 
-uint32_t GlProgram::MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels) {
+uint32_t GlProgram::MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels,
+                                uint32_t format) {
   if (const uint32_t status =
-          Make(resource, {.kind = kResourceTexture, .format = kA8R8G8B8, .width = side, .height = side}))
+          Make(resource, {.kind = kResourceTexture, .format = format, .width = side, .height = side}))
     return status;
   const uint32_t bytes = pixels.size() * 4;
   void* memory = process.Allocate(bytes);

@@ -42,8 +42,9 @@ class GlProgram {
   uint32_t MakeContext(uint32_t context = 1, ClientCreateContextReply* reply = nullptr);
   // All of that: it can draw.
   uint32_t Open(uint32_t width, uint32_t height);
-  // A texture with these pixels.
-  uint32_t MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels);
+  // A texture with these pixels, of 32 bits each.
+  uint32_t MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels,
+                       uint32_t format = kA8R8G8B8);
 
   uint32_t Send(const std::vector<uint32_t>& packets, uint32_t context = 1);
   uint32_t Send(const GlCommands& commands, uint32_t context = 1) { return Send(commands.Words(), context); }

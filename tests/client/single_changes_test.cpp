@@ -139,23 +139,9 @@ class ClientSingleChanges : public testing::TestWithParam<uint32_t> {
     return GlCommands().Packet(key.first, 1, key.second, value);
   }
   void Fill(uint32_t texture, uint32_t format, uint32_t mask) {
-    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}),
-              0u);
-    auto* texels = static_cast<uint32_t*>(program->process.Allocate(kSide * kSide * 4));
-    for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = (i + texture) * 0x9E3779B9 & mask;
-    ClientCreateBuffer buffer;
-    buffer.buffer = texture;
-    buffer.kind = kBufferOfClient;
-    buffer.size = kSide * kSide * 4;
-    buffer.address = reinterpret_cast<uint32_t>(texels);
-    ASSERT_EQ(program->Ask(buffer), 0u);
-    ClientTextureUpload upload = {};
-    upload.buffer = texture;
-    upload.address = buffer.address;
-    upload.destination = texture;
-    upload.box = {0, 0, 0, kSide, kSide, 1};
-    upload.isClients = 1;
-    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketUploads, 1, upload), kPlain), 0u);
+    std::vector<uint32_t> texels(kSide * kSide);
+    for (uint32_t i = 0; i < texels.size(); ++i) texels[i] = (i + texture) * 0x9E3779B9 & mask;
+    ASSERT_EQ(program->MakeTexture(texture, kSide, texels, format), 0u);
   }
   // What no state above says.
   static GlCommands First() {
