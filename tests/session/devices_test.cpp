@@ -1,5 +1,6 @@
 // Devices come and go; nothing stays behind, whatever was refused on the way.
 #include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/device/module_table.h"
 #include "driver/ring/command_buffer.h"
 #include "tests/session/session.h"
@@ -161,6 +162,9 @@ uint32_t RefuseRowByRow(Session& session, uint32_t head, Refuse refuse, Refused 
       const BOOL works = row.init(pdev);
       const bool happened = refused(k);
       refuse(0);
+      if (works && pdev->aggregate) {
+        for (const CHw3dShadow* registers : pdev->aggregate->registers) EXPECT_NE(registers, nullptr);
+      }
       if (works) row.cleanup(pdev);
       if (!happened || testing::Test::HasFailure()) break;
       ++tried;
