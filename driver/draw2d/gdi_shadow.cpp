@@ -72,6 +72,7 @@ BOOL ShadowSurfaceBind(CGdiShadowSurface* shadow, CDevSurface* surface, BOOL may
   object->lDelta = static_cast<LONG>(pitch);
   object->sizlBitmap = {static_cast<LONG>(width), static_cast<LONG>(height)};
   object->cjBits = pitch * height;
+  object->iBitmapFormat = surface->format;  // translucent pointers have 32 bits on every desktop
   surface->shadow = shadow;
   return TRUE;
 }

@@ -853,12 +853,14 @@ TEST_F(Pointer, MovesWithoutEffort) {
 TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
   host::BoardProfile deep = host::PlainProfile();
   deep.miniport.deepColour = true;
+  host::BoardProfile small = host::LocalRingsProfile();
+  small.board.secondBytes = 0;
   struct { const char* name; host::BoardProfile profile; uint32_t bits, debugFlags; } boards[] = {
       {"plain", host::PlainProfile(), 32, 0},
       {"revision 0, variant 9", host::PlainProfile(1, 0x0009), 16, 0},
       {"revision 4", host::PlainProfile(1, 0x0401), 8, 0},
       {"no window for the CPU", host::PlainProfile(), 32, 1},
-      {"small local rings", host::LocalRingsProfile(), 16, 0},
+      {"small local rings", small, 16, 0},
       {"ten bits a channel", deep, 32, 0}};
   for (auto& board : boards) {
     SCOPED_TRACE(board.name);
