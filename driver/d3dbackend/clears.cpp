@@ -132,7 +132,8 @@ CSurface* Fill(const CHwStateTranslator* state, const CSurfaceView* view, const 
 
 uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, const RECTL* rectangles, uint32_t count) {
   constexpr RECTL kEverything = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
-  HwStateResolveAccel(state);
+  // Fragments go by the depths from before, also those that another context has left.
+  if (CHwStateTranslator* user = state->adapter->rendering.fragmentUser) HwStateResolveAccel(user);
   MoveContents(state);
   if (order.flags & kClearComputed && count == 0) {
     rectangles = &kEverything;  // of the viewport

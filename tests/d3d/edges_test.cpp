@@ -27,7 +27,8 @@ class Direct3dEdges : public Direct3d {
   void Begin(uint32_t mode, uint32_t chip = 0x0001, uint32_t hasVertexEngine = 1) {
     host::BoardProfile profile = host::PlainProfile(1, chip);
     profile.board.smoothsEdges = true;
-    Start({.profile = profile, .options = {{"3D.AAMode", mode}, {"3D.TessaryEnable", hasVertexEngine}}});
+    Start({.profile = profile,
+           .options = {{"3D.AAMode", mode}, {"3D.TessaryEnable", hasVertexEngine}, {"3D.EnableZCompLumbra", 1}}});
     target = Target(kSide, kSide, kX8R8G8B8);
     depth = Depth(kSide, kSide);
     ASSERT_TRUE(target && depth);
@@ -110,8 +111,11 @@ TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
       other.Send(host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE));
       Triangle(other, 0xFFFF0000, 0, 0.75f);
       Triangle(context, 0xFFFFFFFF, 0, 0.25f);
+      // Depths that the one clears don't come back from the other's edges.
+      other.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER, 0, 1));
       shown = Look();
       EXPECT_NEAR(shown.area, kArea, 60);
+      EXPECT_EQ(depth->Read(), std::vector<uint32_t>(kSide * kSide, 0xFFFFFF));
     }
     TearDown();
     if (HasFailure()) return;
