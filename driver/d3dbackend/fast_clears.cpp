@@ -92,6 +92,7 @@ void ClearWhole(CHwStateTranslator* state, uint32_t value) {
   // The command clears what is in the depth surface's slot, and others have used that.
   D3dMakeCurrent(state);
   ClearDepthSurface(owner->buffer, value);
+  view->surface->block->lastUse = kUnfencedUse;
 }
 
 // Only the 3D engine writes packed depths.

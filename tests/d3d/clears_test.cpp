@@ -164,9 +164,13 @@ TEST_F(Direct3dClears, AreKnownToLaterDraws) {
     SCOPED_TRACE(chip);
     Start({.profile = host::PlainProfile(1, chip), .options = {{"3D.EnableZinit", 1}}});
     {
-      const Surface target = Target(64, 64), depth = Depth(64, 64);
+      const Surface target = Target(64, 64);
+      Surface depth = Depth(64, 64);
       ASSERT_TRUE(target && depth);
       host::D3dContext context(*directDraw, *target, depth.get());
+      const auto clear = [&] {
+        return context.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0));
+      };
       const auto isTold = [&](const std::function<HRESULT()>& act) {
         session->board.Run();
         session->board.StartTrace();
@@ -183,12 +187,19 @@ TEST_F(Direct3dClears, AreKnownToLaterDraws) {
         return context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3});
       };
       EXPECT_FALSE(isTold(draw));
-      EXPECT_TRUE(
-          isTold([&] { return context.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0)); }));
+      EXPECT_TRUE(isTold(clear));
       for (int i = 0; i < 3; ++i) EXPECT_TRUE(isTold(draw)) << i;
       // The runtime may announce the surface once more: its depths have to reach memory then.
       EXPECT_TRUE(isTold([&] { return directDraw->Announce(*depth->Local()); }));
       EXPECT_FALSE(isTold(draw));
+      // The surface may go before the board has cleared it. Its memory is somebody else's then.
+      EXPECT_EQ(clear(), DD_OK);
+      depth.reset();
+      depth = Depth(64, 64);
+      const std::vector<uint32_t> written(64 * 64, 0x123456);
+      ASSERT_TRUE(depth && depth->Write(written));
+      session->board.Run();
+      EXPECT_EQ(depth->Read(), written);
     }
     End();
   }
