@@ -153,6 +153,8 @@ void RenderTargetsFinish(CAdapter* adapter) {
 
 BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
   CSurfaceView* view = state->depth;
+  // The engine's books are about one view. Others of the same memory would find the depths from before.
+  if (view->surface->memoryShared) return FALSE;
   BoardRendering& board = state->adapter->rendering;
   const bool clearsWhole = SettingValue(state->adapter->settings, Setting::EnableZinit);
   const bool packs = CanPack(view->surface);

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <map>
 
+#include "driver/d3dbackend/surface_view.h"
+#include "driver/surface/surface.h"
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
 
@@ -11,7 +13,7 @@ namespace {
 
 class ClientMemories : public client::Desktop {
  protected:
-  ClientMemories() : Desktop(200, 180) {}
+  ClientMemories() : Desktop(200, 180) { session.miniport.SetOption("3D.EnableZinit", 1); }
 
   static ClientCreateBuffer Buffer(uint32_t buffer, uint32_t kind, uint32_t size) {
     ClientCreateBuffer request;
@@ -335,4 +337,32 @@ TEST_F(ClientMemories, AreSharedByTheirNumber) {
             .flags = kResourceFront, .kind = 1, .format = client::kD24S8, .width = 200, .height = 180}})
     EXPECT_EQ(second.Make(8, wrong), uint32_t{kClientResourceRefused});
   EXPECT_EQ(second.Make(7, kTexture), uint32_t{kClientResourceRefused});
+}
+
+// The engine keeps books of cleared depths, which are about one program's surface.
+TEST_F(ClientMemories, HaveTheirDepthsWhereOthersReadThem) {
+  constexpr uint32_t kTarget = 5, kOwn = 6, kSize = 64;
+  Program program(session, {0, 0, 100, 100}), other(session, {100, 0, 200, 100});
+  program.Open(width, height);
+  ASSERT_EQ(other.Create(), 0u);
+  ClientCreateResource share;
+  share.resource = kOwn;
+  share.description = {
+      .flags = kResourceTarget, .kind = kResourcePlain, .format = client::kD24S8, .width = kSize, .height = kSize};
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(program.Make(kOwn, share.description, &made), 0u);
+  share.identity = made.identity;
+  ClientResourceDescription target = share.description;
+  target.format = client::kA8R8G8B8;
+  ASSERT_EQ(program.Make(kTarget, target), 0u);
+
+  CSurfaceView* const& inBooks = session.Adapter().rendering.fastCleared;
+  const auto clear = host::GlCommands().Drawables(kTarget, kOwn).Clear(7, 0, {0, 0, kSize, kSize});
+  EXPECT_EQ(program.Send(clear), 0u);
+  ASSERT_TRUE(inBooks);
+  session.board.SetDepthHeight(inBooks->surface->layouts[kUsageDepth].placement, kSize);
+  ASSERT_EQ(other.Ask(share), 0u);
+  EXPECT_FALSE(inBooks);
+  EXPECT_EQ(program.Send(clear), 0u);
+  EXPECT_FALSE(inBooks);
 }

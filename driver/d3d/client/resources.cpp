@@ -253,6 +253,7 @@ void Drop(ClientMemory* memory) {
 // In memory that somebody has already.
 BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CSurfaceRequest& request) {
   if (!memory->texture) {
+    SurfaceResolveRendering(memory->surface);
     CSurface* surface = resource->surface = SurfaceCreateView(memory->surface, pdev);
     if (!surface) return FALSE;
     if (ScaleTransformActive(memory->surface->shadowPair)) {
