@@ -120,6 +120,10 @@ BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
   memory.size = SurfaceLayoutSize(memory.layout, 1);
   memory.alignment = SurfaceBaseAlignment(memory.layout, 1);
   memory.viewMode = !(request.flags & kSurfaceNoViewMode);
+  if (PolicyAllocateVisible(pdev->vidMem->layout, surface)) return TRUE;
+  // Targets larger than a bank lie in both kinds. Then their depths, which would be faster apart, lie anywhere.
+  if (memory.column != kColumnDepth) return FALSE;
+  memory.column = kColumnMainFirst;
   return PolicyAllocateVisible(pdev->vidMem->layout, surface);
 }
 

@@ -412,6 +412,16 @@ TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
   }
 }
 
+// Pictures of this size reach across all banks of a memory.
+TEST(CreateSurfaceOnLargeDesktops, GivesGamesTheirDepths) {
+  Session session(host::PlainProfile(1, 0x0401));
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1920, 1200, 32)) &&
+              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+  host::DirectDraw game(*session.heads[0]);
+  const auto screen = game.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
+  EXPECT_TRUE(screen && game.Create({.format = Depth(32, 0xFFFFFFFF), .caps = DDSCAPS_ZBUFFER}));
+}
+
 // ---- Plain drawing --------------------------------------------------------------------------------------------------
 
 // A bitmap over a surface, as the graphics engine gets it.
