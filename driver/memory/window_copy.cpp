@@ -180,13 +180,35 @@ BOOL CopyImage(CDescriptorSlots* slots, ApertureView* view, uint8_t* linear, Cop
   return isBound || (hasDefault && ApertureCopyByTiling(slots, linear, view->layout, direction));
 }
 
+// The smallest levels of a texture lie in one image, and each has a view of its own.
+bool MayBeShared(const SurfaceLayout& layout) {
+  constexpr uint32_t kLevelRows = 16;
+  return !IsPlain(layout) && layout.Width() <= kTileWidth && layout.Height() <= kLevelRows;
+}
+
+// Behind the copy of such an image lies what it was at first, and room for what the image has become since. Nobody has
+// written where the copy is still the same.
+void TakeOthersPixels(CDescriptorSlots* slots, ApertureView* view, uint8_t* copy) {
+  const uint32_t bytes = SurfaceFootprint(view->layout);
+  uint8_t *first = copy + bytes, *now = first + bytes;
+  RegWrite(slots->adapter, kMmioWindowSync, 1);
+  if (!CopyImage(slots, view, now, CopyDirection::FromImage)) return;
+  for (uint32_t i = 0; i < bytes; ++i)
+    if (copy[i] == first[i]) copy[i] = now[i];
+}
+
 }  // namespace
 
 CVidMemBlock* ApertureStageLinear(CDescriptorSlots* slots, ApertureView* view) {
-  CVidMemBlock* copy = slots->stagingHeap->HeapAllocateSimple(SurfaceFootprint(view->layout), 1);
+  const uint32_t bytes = SurfaceFootprint(view->layout);
+  const bool isShared = MayBeShared(view->layout);
+  CVidMemBlock* copy = slots->stagingHeap->HeapAllocateSimple(isShared ? 3 * bytes : bytes, 1);
   if (!copy || view->flags & kViewWriteOnly) return copy;
   SettleMemory(slots->adapter);
-  if (CopyImage(slots, view, copy->cpuAddress, CopyDirection::FromImage)) return copy;
+  if (CopyImage(slots, view, copy->cpuAddress, CopyDirection::FromImage)) {
+    if (isShared) MemCopyBytes(copy->cpuAddress + bytes, copy->cpuAddress, bytes);
+    return copy;
+  }
   copy->Release();
   return nullptr;
 }
@@ -197,7 +219,10 @@ void ApertureUnstage(CDescriptorSlots* slots, ApertureView* view) {
   view->region = nullptr;
   view->slot = ApertureView::kUnbound;
   view->unlocked = 1;
-  if (!(view->flags & kViewReadOnly)) CopyImage(slots, view, copy->cpuAddress, CopyDirection::ToImage);
+  if (!(view->flags & kViewReadOnly)) {
+    if (MayBeShared(view->layout) && !(view->flags & kViewWriteOnly)) TakeOthersPixels(slots, view, copy->cpuAddress);
+    CopyImage(slots, view, copy->cpuAddress, CopyDirection::ToImage);
+  }
   copy->Release();
 }
 

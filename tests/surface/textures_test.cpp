@@ -145,8 +145,11 @@ TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
       ASSERT_TRUE(made);
       EXPECT_EQ(made->count, texture.levels * (texture.flags & kSurfaceCube ? 6 : 1));
 
-      ForSurfaces(made, [&](CSurface* surface) {
-        uint8_t* pixels = SurfaceLock(surface, kLockReadWrite, nullptr);
+      // All at once: those of a cube are more than there are windows.
+      std::vector<uint8_t*> images;
+      ForSurfaces(made, [&](CSurface* surface) { images.push_back(SurfaceLock(surface, kLockReadWrite, nullptr)); });
+      ForSurfaces(made, [&, next = images.begin()](CSurface* surface) mutable {
+        uint8_t* pixels = *next++;
         ASSERT_TRUE(pixels);
         const uint32_t pitch = SurfaceGetPitch(surface), bytes = surface->bytesPerPixel;
         for (uint32_t z = 0; z < surface->depth; ++z)
@@ -155,8 +158,8 @@ TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
               const uint32_t pixel = Pixel(surface, x, y, z);
               memcpy(pixels + z * SlicePitch(surface) + y * pitch + x * bytes, &pixel, bytes);
             }
-        SurfaceUnlock(surface);
       });
+      ForSurfaces(made, SurfaceUnlock);
       ForSurfaces(made, [&](CSurface* surface) {
         SCOPED_TRACE(testing::Message() << "face " << surface->face << " level " << surface->levelIndex);
         const SurfaceLayout& layout = surface->layouts[kUsageMemory];
