@@ -93,6 +93,7 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   request->upload.destination = data.rDest;
   request->upload.address = pixels;
   request->upload.pitch = pitch;
+  request->upload.rows = source.wHeight;
   return true;
 }
 

@@ -7,6 +7,7 @@ static uint32_t Upload(CSurface* destination, const XferRequest::Client& client)
   SurfaceUploadRequest upload;
   upload.clientAddress = client.address;
   upload.clientPitch = client.pitch;
+  upload.clientRows = client.rows;
   upload.source = client.source;
   upload.destination = {client.destination.left, client.destination.top};
   upload.clientFormat = (destination->eightBits ? destination->eightBits : destination)->format->id;

@@ -1,6 +1,8 @@
 // Chooses how pixels get from one surface to another.
 #include "driver/surface/transfer.h"
 
+#include <algorithm>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
 #include "driver/surface/scratch_surface.h"
@@ -173,11 +175,15 @@ uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyR
   if (!SurfaceCopy(destination, source, &luma)) return 0;
   CSurface *to = destination->planar.chroma, *from = source->planar.chroma;
   if (!to || !from) return 1;
-  // One colour for each 2 x 2 pixels.
-  const auto half = [](const RECTL& r) { return RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2}; };
+  // One colour for each 2 x 2 pixels. Where the other one follows, an odd last row has none of its own.
+  const auto half = [format](const RECTL& r, const CSurface* colours) {
+    const auto rows = static_cast<LONG>(format == Format::NV12 ? colours->height : colours->height / 2);
+    return RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, std::min((r.bottom + 1) / 2, rows)};
+  };
   SurfaceCopyRequest chroma = *request;
-  chroma.source = half(request->source);
-  const RECTL place = half(request->destination);
+  chroma.source = half(request->source, from);
+  const RECTL place = half(request->destination, to);
+  if (RectIsEmpty(chroma.source) || RectIsEmpty(place)) return 1;
   const LONG columns = RectWidth(chroma.source), rows = RectHeight(chroma.source);
   chroma.destination = RectAt(place.left, place.top, RectWidth(place) < columns ? RectWidth(place) : columns,
                               RectHeight(place) < rows ? RectHeight(place) : rows);

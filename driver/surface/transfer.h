@@ -94,6 +94,7 @@ struct SurfaceUploadRequest {
   uint32_t front = 0, back = 1;  // slices of the surface; the client's memory begins with the first of them
   uint32_t clientSlicePitch = 0;
   uint32_t clientFormat = 0;
+  uint32_t clientRows = 0;  // of a film, before its colours; 0: as many as the surface has
 };
 BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request);
 
@@ -105,7 +106,7 @@ struct XferRequest {
     RECTL source = {};
     RECTL destination = {};
     uint8_t* address = nullptr;
-    uint32_t pitch = 0;
+    uint32_t pitch = 0, rows = 0;
   };
 
   uint32_t kind = Copy;

@@ -36,6 +36,7 @@ struct Image {
   uint32_t pitch = 0, slicePitch = 0;
   uint32_t tileColumns = 0;           // 0: plain rows
   uint32_t originX = 0, originY = 0;  // in the tile that small levels share
+  bool hasPlanes = false;             // the colours follow the last row
 };
 
 // Outside of local memory the CPU itself writes the tiles that the engine reads: 32 x 16 texels, in squares of 4 x 4.
@@ -68,6 +69,7 @@ BOOL DescribeImage(const CSurface* surface, Image* image) {
   image->columns = (width + side - 1) / side;
   image->rows = (height + side - 1) / side;
   image->slices = surface->depth;
+  image->hasPlanes = surface->planar.attached != 0;
 
   if (SurfaceIsSystemMemory(surface)) {
     image->pitch = image->columns * image->elementBytes;
@@ -98,6 +100,7 @@ struct Client {
   uint32_t pitch, slicePitch;
   bool isTarget;
   bool hasEightBits;  // for each colour, where the surface has ten
+  uint32_t rows;      // before its colours, where they follow
 };
 
 // In elements. Positions may lie outside of the images.
@@ -221,34 +224,50 @@ BOOL UploadPairs(Image image, const Client& client, Box box) {
   return CopyBox(image, client, box);
 }
 
-// Both colours follow the brightness, one behind the other, with half of its rows and columns each.
-BOOL UploadTwoPlane(const Image& image, const Client& client, Box box) {
+// From pixels to the colours that two of them share, on one axis. What only one side has whole is left out.
+void HalveAxis(int64_t* at, int64_t* clientAt, int64_t* length) {
+  const auto half = [&](int64_t start) { return (start + *length + 1) / 2 - start / 2; };
+  *length = std::min(half(*at), half(*clientAt));
+  *at /= 2;
+  *clientAt /= 2;
+}
+
+// The colours follow the brightness: in pairs, or one behind the other, with half of its rows and columns each.
+BOOL UploadTwoPlane(const Image& image, const Client& client, Box box, bool isInPairs) {
   Clip(image, &box);
+  if (box.width <= 0 || box.height <= 0) return TRUE;
   if (!CopyBox(image, client, box)) return FALSE;
-  const uint32_t firstRows = (image.rows + 1) / 2;
-  uint32_t done = 0;
-  for (uint32_t rows : {firstRows, image.rows - firstRows}) {
-    Image colour = image;
-    Client clientColour = client;
-    colour.pitch /= 2;
-    colour.columns /= 2;
-    colour.rows = rows;
-    clientColour.pitch /= 2;
-    colour.memory.start = image.memory.At(image.rows * image.pitch + done * colour.pitch);
-    clientColour.memory.start = client.memory.At(image.rows * client.pitch + done * clientColour.pitch);
-    done += rows;
-    const int64_t top = box.y / 2, bottom = (box.y + box.height + 1) / 2;
-    const Box part = {box.x / 2, top, box.clientX / 2, box.clientY / 2, box.width / 2, bottom - top, 0, 1};
-    if (!CopyBox(colour, clientColour, part)) return FALSE;
+  HalveAxis(&box.x, &box.clientX, &box.width);
+  HalveAxis(&box.y, &box.clientY, &box.height);
+  Image colour = image;
+  Client clientColour = client;
+  colour.memory.start = image.memory.At(image.rows * image.pitch);
+  clientColour.memory.start = client.memory.At(client.rows * client.pitch);
+  if (isInPairs) {
+    box.width = std::min(box.width, client.pitch / 2 - box.clientX);
+    colour.elementBytes = 2;
+    colour.columns = (image.columns + 1) / 2;
+    colour.rows = (image.rows + 1) / 2;
+    return CopyBox(colour, clientColour, box);
   }
-  return TRUE;
+  colour.columns /= 2;
+  colour.pitch /= 2;
+  clientColour.pitch /= 2;
+  colour.rows = image.rows / 2;
+  if (!CopyBox(colour, clientColour, box)) return FALSE;
+  // Of an odd number of rows, the last one is the second colour's.
+  colour.memory.start = colour.memory.At(colour.rows * colour.pitch);
+  clientColour.memory.start = clientColour.memory.At(client.rows / 2 * clientColour.pitch);
+  colour.rows = image.rows - colour.rows;
+  return CopyBox(colour, clientColour, box);
 }
 
 BOOL UploadByFormat(const CFormatDesc* format, const Image& image, const Client& client, const Box& box) {
   if (box.width <= 0 || box.height <= 0) return TRUE;
   if (format->formatClass == kFormatCompressed) return UploadBlocks(image, client, box);
   switch (format->id) {
-    case Format::YV12: return UploadTwoPlane(image, client, box);
+    case Format::YV12: return UploadTwoPlane(image, client, box, false);
+    case Format::NV12: return image.hasPlanes ? UploadTwoPlane(image, client, box, true) : CopyBox(image, client, box);
     case Format::UYVY:
     case Format::YUY2: return UploadPairs(image, client, box);
     default: return CopyBox(image, client, box);
@@ -316,7 +335,7 @@ BOOL CopyPixels(CSurface* surface, const SurfaceUploadRequest& request) {
   const bool hasTenBits = format == Format::A2R10G10B10 || format == Format::A2R10G10B10Second;
   const bool hasEightBits = hasTenBits && request.clientFormat != format;
   const Client client = {PixelMemory(request.clientAddress), request.clientPitch, request.clientSlicePitch, isDownload,
-                         hasEightBits};
+                         hasEightBits, request.clientRows ? request.clientRows : image.rows};
   const bool isBordered = request.flags & SurfaceUploadRequest::Bordered;
   Box box = {};
   box.back = 1;

@@ -616,10 +616,9 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
         upload.source = {0, 0, LONG(test.width & ~1), LONG(rows & ~1)};
         ASSERT_TRUE(SurfaceUpload(surface, upload));
         const uint8_t* image = SurfaceLock(surface, kLockRead, nullptr);
-        const uint32_t firstRows = (rows + 1) / 2;
+        const uint32_t firstRows = rows / 2;
         for (uint32_t y = 0; y < rows; ++y)
-          EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9],
-                    y % firstRows < rows / 2 ? kNew : valueAt(9 + 11, y + rows))
+          EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9], y < 2 * firstRows ? kNew : valueAt(9 + 11, y + rows))
               << y;
         SurfaceUnlock(surface);
         forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });

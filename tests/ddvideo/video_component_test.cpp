@@ -548,8 +548,9 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
   host::DirectDraw player(*session->heads[0], process);
   host::VideoFunction function(player, kVideoCmdStream);
   ASSERT_TRUE(function.IsOpen());
-  constexpr uint32_t kFrameWidth = 80, kFrameHeight = 50, kGap = 16;  // behind the rows of NV12
-  auto* bytes = static_cast<uint8_t*>(process.Allocate(8 * kFrameWidth * kFrameHeight));
+  constexpr uint32_t kFrameWidth = 64, kFrameHeight = 50, kGap = 16;  // behind the rows of NV12
+  constexpr uint32_t kMostBytes = 8 * kFrameWidth * kFrameHeight;
+  auto* bytes = static_cast<uint8_t*>(process.Allocate(kMostBytes));
   auto* parameters = static_cast<VideoStreamParameters*>(process.Allocate(sizeof(VideoStreamParameters)));
   *parameters = {0, 0, {0, 0, 0, 0}, kFrameWidth + kGap};
   for (uint32_t format = kStreamR5G6B5; format <= kStreamBgrOrGrey; ++format) {
@@ -609,12 +610,15 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
       }
       for (uint32_t i = 0; format == kStreamYv12 && i < kFrameWidth * kFrameHeight / 4; ++i)
         put(1, {uint32_t(samples[i % (kFrameWidth / 2) >= kFrameWidth / 4].u)});
+      // Nothing lies behind it.
+      uint8_t* const pixels = bytes + kMostBytes - (next - bytes);
+      std::memmove(pixels, bytes, next - bytes);
 
       VideoStreamBlock block = {};
       block.width = kFrameWidth;
       block.height = kFrameHeight;
       block.format = format;
-      block.pixels = reinterpret_cast<uint32_t>(bytes);
+      block.pixels = reinterpret_cast<uint32_t>(pixels);
       block.flags = kStreamFill;
       if (format == kStreamNv12) {
         block.flags |= kStreamControl;

@@ -157,7 +157,8 @@ struct Film {
 
 TEST_F(ApplicationBlits, ShowFilms) {
   constexpr LONG kFilmWidth = 64, kFilmHeight = 48;
-  constexpr RECTL kAll = {0, 0, kFilmWidth, kFilmHeight}, kPart = {16, 8, 48, 40}, kCorner = {0, 0, 16, 8};
+  constexpr RECTL kAll = {0, 0, kFilmWidth, kFilmHeight}, kPart = {16, 8, 48, 40}, kCorner = {0, 0, 16, 8},
+                  kUploaded = {48, 4, 64, 16};
   Start(0x0001);
   {
     host::Process process;
@@ -169,22 +170,26 @@ TEST_F(ApplicationBlits, ShowFilms) {
       SCOPED_TRACE(std::string(reinterpret_cast<const char*>(&code), 4));
       const host::SurfaceWish wish = {.width = kFilmWidth, .height = kFilmHeight, .format = host::CodedFormat(code)};
       auto film = directDraw.Create(wish), copy = directDraw.Create(wish);
-      ASSERT_TRUE(film && copy);
+      auto memory = directDraw.Create({.width = 32, .height = 20, .format = wish.format, .caps = DDSCAPS_SYSTEMMEMORY});
+      ASSERT_TRUE(film && copy && memory);
       ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, Film::At));
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*memory, Film::At));
       // In parts, of which the second one takes nothing from the first.
       ASSERT_EQ(copy->Blt(kPart, *film, kPart), DD_OK);
       ASSERT_EQ(copy->Blt(kCorner, *film, {kFilmWidth - 16, kFilmHeight - 8, kFilmWidth, kFilmHeight}), DD_OK);
+      ASSERT_EQ(copy->Blt(kUploaded, *memory, {8, 6, 24, 18}), DD_OK);
       ASSERT_EQ(screen->Fill({0, 0, 3 * kFilmWidth, 3 * kFilmHeight}, 0), DD_OK);
       ASSERT_EQ(screen->Blt({0, 0, 3 * kFilmWidth, 3 * kFilmHeight}, *film, kAll), DD_OK);
-      for (const RECTL& part : {kPart, kCorner}) ASSERT_EQ(screen->Blt(part, *copy, part), DD_OK);
+      for (const RECTL& part : {kPart, kCorner, kUploaded}) ASSERT_EQ(screen->Blt(part, *copy, part), DD_OK);
       const std::vector<uint32_t> pixels = screen->Read();
       for (LONG y = 0; y < 3 * kFilmHeight; ++y)
         for (LONG x = 0; x < 3 * kFilmWidth; ++x) {
           const auto isIn = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
           const uint32_t pixel = pixels[y * 3 * kFilmWidth + x];
-          ASSERT_TRUE(Film::IsColour(pixel, isIn(kPart)     ? Film::At(x, y)
-                                            : isIn(kCorner) ? Film::At(x + kFilmWidth - 16, y + kFilmHeight - 8)
-                                                            : Film::At(x / 3, y / 3)))
+          ASSERT_TRUE(Film::IsColour(pixel, isIn(kPart)       ? Film::At(x, y)
+                                            : isIn(kCorner)   ? Film::At(x + kFilmWidth - 16, y + kFilmHeight - 8)
+                                            : isIn(kUploaded) ? Film::At(x - 40, y + 2)
+                                                              : Film::At(x / 3, y / 3)))
               << std::hex << pixel << std::dec << " at " << x << ", " << y;
         }
     }

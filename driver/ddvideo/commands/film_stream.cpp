@@ -167,12 +167,6 @@ void CopyFrame(CSurface* film, const StreamFrame& frame, uint8_t* pixels) {
   upload.clientFormat = film->format->id;
   upload.source = {0, 0, static_cast<LONG>(frame.width), static_cast<LONG>(frame.height)};
   SurfaceUpload(film, upload);
-  if (film->format->id != Format::NV12) return;
-  CSurface* colours = film->planar.chroma;
-  upload.clientAddress = pixels + frame.pitch * frame.height;
-  upload.clientFormat = colours->format->id;
-  upload.source = WholeOf(colours);
-  SurfaceUpload(colours, upload);
 }
 
 MirrorPicture PictureOf(const StreamFrame& frame, CSurface* film) {
