@@ -55,6 +55,10 @@ TEST_F(LockTimes, OfFilmsOnDesktopsThatAreEnlarged) {
   const auto film = directDraw.Create(kFilm);
   ASSERT_TRUE(screen && film);
   ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 74, 58}, {0, 0, 64, 48}), DD_OK);
+  for (const LONG y : {kHeight - 20, kHeight - 21, kHeight - 22}) {  // it leaves the desktop
+    ASSERT_EQ(film->Flip(), DD_OK);
+    EXPECT_EQ(film->SetOverlayPosition(*screen, 10, y), DD_OK);
+  }
   host::ControlPanel panel = session->Panel();
   for (const uint32_t zoom : {2, 4, 1}) {
     ASSERT_EQ(film->Flip(), DD_OK);

@@ -417,15 +417,8 @@ BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params,
 BOOL HeadOverlayMove(HeadOverlayRecord* overlay, LONG x, LONG y) {
   BOOL isDone = overlay->HasMembers();
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->MoveTo(x, y); });
-  if (!isDone) {
-    COverlayParams params = overlay->current;
-    RectMoveTo(&params.destination, x, y);
-    const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
-    overlay->isUnchanged = HeadOverlayUpdate(overlay, params, overlay->fieldOnShow);
-    if (!overlay->isUnchanged) return FALSE;
-  }
-  RectMoveTo(&overlay->current.destination, x, y);
-  return TRUE;
+  if (isDone) RectMoveTo(&overlay->current.destination, x, y);
+  return isDone;
 }
 
 const COverlayParams* OverlayOnShow(const CPdev* pdev) {

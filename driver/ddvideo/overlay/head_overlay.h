@@ -57,7 +57,7 @@ BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RE
 BOOL HeadOverlayIsTaken(const HeadOverlayRecord* overlay, const CSurface* film);
 // A film that is shown by fields begins with the first.
 BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params, uint32_t field = 0);
-// Of the film on show.
+// Of the film on show, as it is. FALSE: at that place it needs another picture.
 BOOL HeadOverlayMove(HeadOverlayRecord* overlay, LONG x, LONG y);
 // Brings to the outputs what was drawn on the film on show.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);

@@ -117,11 +117,7 @@ DWORD Update(DD_UPDATEOVERLAYDATA* data, uint32_t looksLeft) {
   return DDHAL_DRIVER_HANDLED;
 }
 
-}  // namespace
-
-DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) { return DdServeBetweenFlips<Update>(data); }
-
-DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) {
+DWORD Move(DD_SETOVERLAYPOSITIONDATA* data, uint32_t looksLeft) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
@@ -133,9 +129,24 @@ DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) {
   if (data->lXPos < -kFarthest || data->lXPos > kFarthest || data->lYPos < -kFarthest || data->lYPos > kFarthest)
     return DDHAL_DRIVER_HANDLED;
   CHwAccessGuard access(pdev->adapter);
-  if (HeadOverlayMove(overlay, data->lXPos, data->lYPos)) data->ddRVal = DD_OK;
+  if (!HeadOverlayMove(overlay, data->lXPos, data->lYPos)) {
+    if (looksLeft && OverlayHolds(pdev, nullptr)) [[unlikely]] return kDdNotYet;
+    COverlayParams params = overlay->current;
+    RectMoveTo(&params.destination, data->lXPos, data->lYPos);
+    const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    overlay->isUnchanged = HeadOverlayUpdate(overlay, params, overlay->fieldOnShow);
+    if (!overlay->isUnchanged) return DDHAL_DRIVER_HANDLED;
+    overlay->current = params;
+  }
+  data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
+
+}  // namespace
+
+DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) { return DdServeBetweenFlips<Update>(data); }
+
+DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) { return DdServeBetweenFlips<Move>(data); }
 
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
