@@ -552,16 +552,18 @@ bool OverwritesItself(const CSurface* destination, const CSurface* source, const
   return !isInPlace && SurfacesAreOne(destination, source) && RectIntersectWith(&common, blit.drawn);
 }
 
-// A filter would mix the first row with what lies above it in the surface. There the rows are read from their middles
-// on.
+// A filter would mix the first row with what lies above it in the surface, and fields that lie half a row higher begin
+// there. So the first rows are read from their middles on.
 BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
   constexpr uint32_t kWholeRows = 2;
   QuadPlacement& placement = setup->placement;
-  const LONG height = RectHeight(placement.destination) * (placement.halfTexel ? 2 : 1);
+  const uint32_t halfTexel = placement.halfTexel;
+  const LONG height = RectHeight(placement.destination) * (halfTexel ? 2 : 1);
   const LONG rows = RectHeight(placement.source);
-  if (placement.source.top || rows <= 0 || RectHeight(placement.destination) <= rows || placement.rotation & 3 ||
-      placement.filterMode & kWholeRows)
+  if (placement.source.top || rows <= 0 || placement.rotation & 3 || placement.filterMode & kWholeRows)
     return SurfaceStretchBlt(destination, *setup);
+  placement.halfTexel = 0;
+  if (RectHeight(placement.destination) <= rows) return SurfaceStretchBlt(destination, *setup);
   const RECTL all = placement.drawn;
   const LONG first = (2 * height / rows + 1) / 2;  // colours have half as many rows
   RECTL above = all, others = all;
@@ -578,6 +580,7 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
     setup->continues = TRUE;
   }
   placement.filterMode = mode;
+  placement.halfTexel = halfTexel;
   return SurfaceStretchBlt(destination, *setup);
 }
 

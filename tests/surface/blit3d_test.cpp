@@ -437,22 +437,27 @@ TEST_P(Blits3d, ConvertVideo) {
     Video video(board, format);
     const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
     Picture target(board, Format::A8R8G8B8, Video::kWidth, Video::kHeight * 3 + 20);
-    Blt3dDesc blit = BlitOf(all, all);
-    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
-    std::vector<uint32_t> found = board.Pixels(*target.surface);
-    for (int32_t y = 0; y < Video::kHeight; ++y)
-      for (int32_t x = 0; x < Video::kWidth; ++x)
-        ASSERT_NO_FATAL_FAILURE(ExpectColour(found[y * Video::kWidth + x], Video::At(x, y), name));
-
-    // Stretched and filtered, nothing of another plane comes in. Upside down it is the same picture.
     constexpr int32_t kTop = 7, kRows = 3 * Video::kHeight;
-    blit.destination = blit.drawn = {0, kTop, Video::kWidth, kTop + kRows};
-    blit.filterMode = 1;
-    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
-    found = board.Pixels(*target.surface);
-    for (uint32_t row : {0, kRows - 1})
-      ASSERT_NO_FATAL_FAILURE(ExpectColour(found[(kTop + row) * Video::kWidth], Video::At(0, row / 3), name));
-    blit.flips = 2;
+    Blt3dDesc blit;
+    std::vector<uint32_t> found;
+    for (const uint32_t field : {+Blt3dDesc::FieldSource, 0u}) {  // half a row higher, or as it is
+      blit = BlitOf(all, all);
+      blit.flags = field;
+      ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+      found = board.Pixels(*target.surface);
+      for (int32_t y = 0; y < Video::kHeight; ++y)
+        for (int32_t x = 0; x < Video::kWidth; ++x)
+          ASSERT_NO_FATAL_FAILURE(ExpectColour(found[y * Video::kWidth + x], Video::At(x, y), name));
+
+      // Stretched and filtered, nothing of another plane comes in.
+      blit.destination = blit.drawn = {0, kTop, Video::kWidth, kTop + kRows};
+      blit.filterMode = 1;
+      ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+      found = board.Pixels(*target.surface);
+      for (uint32_t row : {0, kRows - 1})
+        ASSERT_NO_FATAL_FAILURE(ExpectColour(found[(kTop + row) * Video::kWidth], Video::At(0, row / 3), name));
+    }
+    blit.flips = 2;  // the same picture
     ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
     const std::vector<uint32_t> flipped = board.Pixels(*target.surface);
     for (int32_t row = 0; row < kRows; ++row)
@@ -460,6 +465,15 @@ TEST_P(Blits3d, ConvertVideo) {
         ASSERT_NEAR(flipped[(kTop + row) * Video::kWidth + 50] >> shift & 0xFF,
                     found[(kTop + kRows - 1 - row) * Video::kWidth + 50] >> shift & 0xFF, 4)
             << name << ", row " << row;
+
+    // Fields lie half a row higher on turned desktops, too.
+    blit.flips = 0;
+    blit.rotation = 2;
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+    const std::vector<uint32_t> turned = board.Pixels(*target.surface);
+    blit.flags = Blt3dDesc::FieldSource;
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+    EXPECT_NE(board.Pixels(*target.surface), turned) << name;
   }
 }
 
