@@ -593,8 +593,8 @@ BOOL BlitPlanes(CSurface* destination, CSurface* source, const Blt3dDesc& blit, 
   const BlitSource luma = WholeSource(source, {0, first, width, first + height}, blit.filterMode);
   if (source->format->id == Format::YV12) {
     BlitSource v = WholeSource(chroma, {0, 0, width / 2, height / 2}, blit.filterMode);
-    v.flags = BlitSource::HeightIsBottom;
-    const BlitSource u = WholeSource(chroma, {0, height / 2, width / 2, height / 2 * 2}, blit.filterMode);
+    BlitSource u = WholeSource(chroma, {0, height / 2, width / 2, height / 2 * 2}, blit.filterMode);
+    v.flags = u.flags = BlitSource::HeightIsBottom;
     BlitTexSetSources(static_cast<CBlitTexSet*>(setup->textures), &luma, &v, &u);
   } else {
     const BlitSource uv = WholeSource(chroma, {0, 0, width / 2, static_cast<LONG>(chroma->height)}, blit.filterMode);

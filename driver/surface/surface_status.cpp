@@ -133,7 +133,7 @@ void SurfaceRepackPlanes(CSurface* surface) {
   RepeatLastColumn(surface, planar.width, planar.firstRow, planar.height);
   if (!planar.chroma) return;
   CSyncing syncing(planar.chroma);
-  const uint32_t height = surface->format->id == Format::YV12 ? planar.height : planar.height / 2;
+  const uint32_t height = surface->format->id == Format::YV12 ? planar.height : (planar.height + 1) / 2;
   RepeatLastColumn(planar.chroma, planar.width / 2, 0, height);
   SurfaceSetDirty(planar.chroma, 0);
 }

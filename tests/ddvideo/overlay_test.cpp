@@ -450,6 +450,32 @@ TEST_F(Overlays, ShowSingleFields) {
     for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD, DDFLIP_EVEN}) EXPECT_EQ(film->Flip(flag, nullptr, false), DD_OK);
     film.reset();
   }
+
+  // Planes have something else above and below them.
+  for (const int format : {2, 3}) {
+    film = directDraw->Create({.width = kFilmWidth,
+                               .height = kFilmHeight - 1,
+                               .format = kFormats[format],
+                               .caps = DDSCAPS_OVERLAY,
+                               .backBuffers = 1});
+    ASSERT_TRUE(film);
+    const Yuv colour = {120, 60, 200};
+    colours.assign(kFilmWidth * kFilmHeight, ColourOf(colour));
+    for (host::DrawSurface* surface : {film.get(), &film->Back()})
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG) { return colour; }));
+    for (const LONG rows : {kFilmHeight - 1, LONG(90)}) {
+      const Wish wish = {.to = {10, 4, 10 + kFilmWidth, 4 + rows},
+                         .from = {0, 0, kFilmWidth, kFilmHeight - 1},
+                         .flags = DDOVER_SHOW | DDOVER_BOB};
+      ASSERT_EQ(Show(wish), DD_OK);
+      for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN}) {
+        ASSERT_EQ(film->Flip(flag), DD_OK);
+        Await();
+        EXPECT_EQ(Difference(Look(), desktop, wish), "") << "format " << format << ", " << rows << " rows";
+      }
+    }
+    film.reset();
+  }
 }
 
 TEST_F(Overlays, TellInterlacedOutputsWhichLinesAreTheirs) {

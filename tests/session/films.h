@@ -33,7 +33,7 @@ void WriteFilm(host::DrawSurface& surface, const At& at) {
       if (code == FourCC("NV12")) {
         colours[y / 2 * pixels.pitch + (x & ~1)] = u;
         colours[y / 2 * pixels.pitch + (x | 1)] = v;
-      } else {
+      } else if (y / 2 < size.cy / 2) {
         colours[y / 2 * pixels.pitch / 2 + x / 2] = v;
         colours[(size.cy / 2 + y / 2) * pixels.pitch / 2 + x / 2] = u;
       }
