@@ -72,6 +72,7 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
   const uint32_t mixer = Register(OverlayMixer(unit)), control = Register(PipeControl(OverlayPipe(unit)));
   if (!(mixer & kOverlayVisible) || !(control & kPipeEnable)) return;
   const PipeMode& mode = pipes_[unit].mode;
+  const auto [zoom, viewLeft, viewTop] = pipes_[unit].view;
   const Overlay& overlay = overlays_[unit];
   const Image image = ImageOf(OverlayPipe(unit));
   const uint32_t layout = Register(PipeSurface(OverlayPipe(unit))), format = layout >> 24 & 0x3F;
@@ -165,8 +166,9 @@ void Heads::DrawOverlay(uint32_t unit, const Image& desktop, Picture& picture) {
         if (IsInside(colour, keyLow, keyHigh)) continue;
       } else if (keyLow != 0 || keyHigh != 0x3FFFFFFF) {
         uint32_t one = 1, below = 0;
-        std::copy_n(desktop.Ahead(mode.left + x, mode.top + y, 0, one), desktop.elementBytes,
-                    reinterpret_cast<uint8_t*>(&below));
+        const uint32_t column = mode.left + viewLeft + std::min(x / zoom, mode.width / zoom - 1),
+                       row = mode.top + viewTop + std::min(y / zoom, mode.height / zoom - 1);
+        std::copy_n(desktop.Ahead(column, row, 0, one), desktop.elementBytes, reinterpret_cast<uint8_t*>(&below));
         // An index counts as blue.
         below = desktopFormat == kScanPalette ? below << 2 : ColourOf(below, desktopFormat, mode.isDeepColour);
         if (!IsInside(below, keyLow, keyHigh)) continue;

@@ -1142,6 +1142,14 @@ TEST_F(Overlays, GrowWithTheirDesktop) {
   };
   ASSERT_TRUE(zoom(2));
   EXPECT_EQ(place(), (std::vector<uint32_t>{20, 20, 140, kHeight}));
+  // Its key is found in the pixels that are enlarged.
+  constexpr uint32_t kColour = 0x204080, kKey = 0xFF00FF;
+  ASSERT_NO_FATAL_FAILURE(DrawDesktop(kColour, kKey));
+  Wish keyed = {.to = {10, 10, 70, 60}, .flags = DDOVER_SHOW | DDOVER_KEYDESTOVERRIDE};
+  keyed.effects.dckDestColorkey = {kKey, kKey};
+  ASSERT_EQ(Show(keyed), DD_OK);
+  const std::vector<uint32_t> shown = Look();
+  for (LONG x = 20; x < 140; ++x) EXPECT_EQ(shown[30 * kWidth + x] == kColour, !isKey(x / 2)) << x;
   EXPECT_EQ(film->SetOverlayPosition(*screen, 0, 0), DD_OK);
   EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 120, kHeight}));
   film.reset();
