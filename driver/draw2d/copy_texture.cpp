@@ -49,6 +49,8 @@ BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POIN
   CPdev* pdev = source->pdev;
   const LONG width = RectWidth(to), height = RectHeight(to), dx = to.left - from.x, dy = to.top - from.y;
   if (!(source->flags & kDevSmall) || !CanRun(pdev->programs.prelude2d)) return FALSE;
+  // Pixels of a picture with ten bits a channel would lose two of them on their way to other surfaces.
+  if (source->formatCode != target->formatCode) return FALSE;
   // It only goes rightwards and down.
   if (IsSameImage(target, source) && ((dx > 0 && dx < width + kReadAhead) || (dy > 0 && dy < height))) return FALSE;
 

@@ -36,6 +36,7 @@ std::unique_ptr<Session> Start(const Shown& test, Second second = Second::None) 
   host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
   profile.miniport.modes = {{uint32_t(test.size.cx), uint32_t(test.size.cy), 60}};
   profile.miniport.shown = test.surface;
+  if (ChipRevision(test.chipWord) == 1) profile.board.secondBytes = 0;  // there it copies by other ways
   auto session = std::make_unique<Session>(profile);
   session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
   if (test.isUpsideDown) session->miniport.SetParameter(kParameterReflection, 2);
@@ -389,7 +390,9 @@ TEST(ShownDesktops, HaveAPointerOnTheSecondOutput) {
 
 // What a menu covers comes back on both surfaces, and none of it is copied from one to the other.
 TEST(ShownDesktops, ComeBackFromUnderMenus) {
-  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"ten bits", {kSurfaceDeeper, 0, 1}},
+                            {"grey, turned", {kSurfaceDeeperTurned, 2, 2}, 32, 0x0101}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
