@@ -220,6 +220,8 @@ void BindBoth(CDevSurface* target, CDevSurface* source) {
   } else {
     leaveSlotOf(target);
     SurfaceBind(ring, source, FALSE);
+    // A window onto the same memory may have left that slot, and with it went the mark that the target is in use.
+    target->block->lastUse = kUnfencedUse;
   }
 }
 

@@ -195,6 +195,16 @@ TEST(WideDesktops, HaveNoSeams) {
         }
         check("scrolls");
         EXPECT_EQ(fallbacks(), before);
+        // The board takes several steps for this, and the graphics engine draws over the last one.
+        both([&](host::Canvas& canvas, SURFOBJ& surface) {
+          host::Brush brush(host::Hatch::Cross, 0x1234, 0x4321);
+          return canvas.Blt(over, &surface, {1, 1}, &brush, 0xC4C4) &&
+                 canvas.Gradient({{over.left, over.top, 0, 0xFF00, 0, 0},
+                                  {over.right, over.top, 0, 0xFF00, 0, 0},
+                                  {over.left, over.bottom, 0, 0xFF00, 0, 0}},
+                                 {0, 1, 2}, GRADIENT_FILL_TRIANGLE);
+        });
+        check("steps");
         both([&](host::Canvas& canvas, SURFOBJ&) {
           return canvas.Blend({over.left, over.top, over.left + 50, over.top + 50}, *small.Object(), {3, 4, 53, 54},
                               {AC_SRC_OVER, 0, 100, 0});
