@@ -52,7 +52,7 @@ uint32_t DesktopPipes(const CPdev* pdev) {
 
 // Something else is on these pipes. The desktop has the ramp when it comes back; a view that the head shows, now.
 BOOL SetForLater(CPdev* pdev, SetGammaRequest* request, uint32_t pipes) {
-  const BOOL hasView = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView);
+  const BOOL hasView = pdev->enabled && DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView);
   const int32_t viewed = hasView ? MirrorRecordPipe(pdev->adapter->headTable) : -1;
   GammaRecord* const first = pdev->palette->ramps;
   for (GammaRecord* record = first; record; record = record->next) {
@@ -189,7 +189,8 @@ BOOL DDICALL DrvIcmSetDeviceGammaRamp(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp
   if (iFormat != IGRF_RGB_256WORDS) return FALSE;
   SetGammaRequest request = {0, 0, 256, kFromGraphicsEngine, *static_cast<const GammaRamp256*>(lpRamp)};
   constexpr uint32_t kAllPipes = 0xFFFF;
-  if (!HeadPipesOfPdev(pdev, pipes)) return SetForLater(pdev, &request, kAllPipes);
+  // While the device is off, another one's desktop may have the head.
+  if (!pdev->enabled || !HeadPipesOfPdev(pdev, pipes)) return SetForLater(pdev, &request, kAllPipes);
   BOOL applied = FALSE;
   uint32_t covered = DesktopPipes(pdev);
   for (int32_t pipe : pipes) {

@@ -281,6 +281,23 @@ TEST_F(Desktop, KeepsItsGammaRamp) {
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(Assert(display, FALSE) && Assert(display, TRUE));
   Expected(display).Draw(1);
   EXPECT_EQ(session.board.Look(0).pixels, changed.pixels);
+
+  // Another user has the head, and programs of this one go on.
+  ASSERT_TRUE(Assert(display, FALSE));
+  {
+    host::Display others(*session.driver, session.miniport.Device(0));
+    ASSERT_TRUE(others.Enable(host::Mode(200, 120, 32)));
+    Expected(others).Draw(1);
+    for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<uint16_t>(i * 257);
+    EXPECT_TRUE(session.driver->DrvIcmSetDeviceGammaRamp(others.Pdev(), 1, &ramp));
+    for (uint16_t& entry : ramp.red) entry = 0;
+    EXPECT_TRUE(session.driver->DrvIcmSetDeviceGammaRamp(display.Pdev(), 1, &ramp));
+    EXPECT_EQ(session.board.Look(0).pixels, plain.pixels);
+  }
+  ASSERT_TRUE(Assert(display, TRUE));
+  Expected(display).Draw(1);
+  const host::Picture back = session.board.Look(0);
+  for (uint32_t i = 0; i < back.pixels.size(); ++i) ASSERT_EQ(back.pixels[i], plain.pixels[i] & 0xFFFFF) << i;
 }
 
 TEST(DeepDesktop, ShowsEveryGrey) {
