@@ -231,6 +231,7 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
     SCOPED_TRACE(onHead);
     EXPECT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);  // long before the view
     ASSERT_TRUE(View(All(), onHead, 0) && Switch(onHead, TRUE));
+    EXPECT_NE(Shown().At(5, 5), 0u);  // nobody has moved it since
     // Another program has the screen for a while. With that a head's view of itself ends.
     for (const bool isBack : {false, true}) {
       if (isBack && onHead == 0) break;

@@ -221,8 +221,10 @@ void CPointerState::PointerSetHeadColorMatrix(uint32_t head, const PointerColour
   EmptyCaches(head);
 }
 
+// The last that a head is told. One that has joined others gets their shape now.
 void CPointerState::PointerSetHeadControlBit(uint32_t head, BOOL on) {
   ForHead(head, [&](CHwPointer* pointer) { pointer->SetControlBit(on); });
+  if (current->flags & kShowsHardware) static_cast<CHwPointer*>(current)->Follow();
 }
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
