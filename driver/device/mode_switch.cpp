@@ -167,6 +167,7 @@ BOOL Enable(CPdev* pdev) {
   if (!IsLatestChip(pdev->chipWord) && pdev->headIndex == 0) VidMemSetNonLocalHeap(pdev->vidMem->layout, 0, nullptr);
 
   BringBack(pdev);
+  if (pdev->palette->defaults) DrvSetPalette(HandleOf(pdev), nullptr, 0, 0, 256);  // as it was set last
   pdev->shared->attachWord = pdev->adapter->attachWord;
   return TRUE;
 }

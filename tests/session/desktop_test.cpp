@@ -300,6 +300,25 @@ TEST_F(Desktop, KeepsItsGammaRamp) {
   for (uint32_t i = 0; i < back.pixels.size(); ++i) ASSERT_EQ(back.pixels[i], plain.pixels[i] & 0xFFFFF) << i;
 }
 
+// Each user has one, and programs of the one who is away may change his.
+TEST_F(Desktop, KeepsItsPalette) {
+  ASSERT_TRUE(Enable(0, 200, 120, 8));
+  host::Display& display = *session.heads[0];
+  const auto set = [&](host::Display& device, BYTE red) {
+    HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(red, 0, 0)), 0, 0, 0);
+    return session.driver->DrvSetPalette(device.Pdev(), &colours, 0, 0, 256);
+  };
+  const auto shown = [&] { return session.miniport.Palette()[7].Red; };
+  ASSERT_TRUE(set(display, 10) && Assert(display, FALSE));
+  {
+    host::Display others(*session.driver, session.miniport.Device(0));
+    ASSERT_TRUE(others.Enable(host::Mode(200, 120, 8)) && set(others, 20) && set(display, 30));
+    EXPECT_EQ(shown(), 20);
+  }
+  ASSERT_TRUE(Assert(display, TRUE));
+  EXPECT_EQ(shown(), 30);
+}
+
 TEST(DeepDesktop, ShowsEveryGrey) {
   host::BoardProfile profile = Profile(1);
   profile.miniport.deepColour = true;
