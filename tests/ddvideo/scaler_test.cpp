@@ -255,12 +255,12 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
   // The second desktop was on the first one's output.
   for (const bool isSwitched : {true, false}) {
     ASSERT_TRUE(View(All(), 1, 1) && Switch(1, TRUE));
+    DrvMovePointer(session->heads[0]->Surface(), 50, 60, nullptr);
     if (isSwitched) EXPECT_TRUE(Switch(1, FALSE));
     else EXPECT_TRUE(session->heads[1]->AssertMode(false));
-    DrvMovePointer(session->heads[0]->Surface(), 30, 40, nullptr);
-    EXPECT_NE(session->board.Look(0).At(31, 41), 0u) << isSwitched;
+    EXPECT_NE(session->board.Look(0).At(51, 61), 0u) << isSwitched;
     DrvMovePointer(session->heads[0]->Surface(), -1, -1, nullptr);
-    EXPECT_EQ(session->board.Look(0).At(31, 41), 0u) << isSwitched;
+    EXPECT_EQ(session->board.Look(0).At(51, 61), 0u) << isSwitched;
   }
   End();
 }

@@ -57,8 +57,12 @@ BOOL CHwPointer::Attach(CPointerState* state, CHwPointer** chain) {
   *end = this;
   hidden = (*chain)->hidden;  // without an image, nothing shows
   // A head that only changes its configuration goes on with its shape.
-  if (state->lost != this) image_ = nullptr;
-  else state->Select(this);
+  if (state->lost != this) {
+    image_ = nullptr;
+    return TRUE;
+  }
+  place = state->current->place;  // it may have moved meanwhile
+  state->Select(this);
   return TRUE;
 }
 

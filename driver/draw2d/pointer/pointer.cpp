@@ -118,6 +118,12 @@ void CPointerState::Select(CPointerPlane* plane) {
   if (!isHidden) plane->Show(FALSE);
 }
 
+// It goes on following the pointer, for one that comes back.
+void CPointerState::PointerSelectNull() {
+  nullPlane.place = current->place;
+  Select(&nullPlane);
+}
+
 void CPointerState::PointerStateReset() {
   PointerSelectNull();
   nullPlane.hidden = hidden = TRUE;

@@ -35,7 +35,7 @@ class CPointerState final : public DevObject, public CHeadPointers {
   void PointerSetHeadControlBit(uint32_t head, BOOL on) override;
 
   void Select(CPointerPlane* plane);  // it is as visible as the one before
-  void PointerSelectNull() { Select(&nullPlane); }
+  void PointerSelectNull();
   void PointerStateReset();
   // Board parameters. Images that were made otherwise are forgotten.
   void PointerShapeCacheOption(uint32_t doubleSize);

@@ -46,7 +46,7 @@ class CPointerPlane : public DevObject {
 class CPointerPlaneNull final : public CPointerPlane {
  public:
   CPointerPlaneNull() : CPointerPlane(kShowsNothing) {}
-  void Move(int32_t, int32_t) override {}
+  void Move(int32_t x, int32_t y) override { place = {x, y}; }
   void Hide(BOOL) override { hidden = TRUE; }
   void Show(BOOL) override { hidden = FALSE; }
 };
