@@ -2,6 +2,7 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
+#include "driver/core/node_list.h"
 #include "platform/sizes.h"
 
 namespace {
@@ -51,13 +52,25 @@ void CSysPageBlock::Release() {
 
 // ---- Bus pages ------------------------------------------------------------------------------------------------------
 
-CBusPageHeap::~CBusPageHeap() {
-  while (CBusPageBlock* block = cached) {
-    cached = block->nextCached;
-    FreeSysPages(adapter, block->cpuAddress);
-    delete block;
+namespace {
+
+void TakeFromCache(CBusPageHeap* heap, CBusPageBlock* block) {
+  Unlink(&heap->cached, block);
+  heap->cachedBytes -= block->size;
+}
+
+void ShrinkCache(CBusPageHeap* heap, uint32_t bytes) {
+  while (heap->cachedBytes > bytes) {
+    CBusPageBlock* oldest = heap->cached.first;
+    TakeFromCache(heap, oldest);
+    FreeSysPages(heap->adapter, oldest->cpuAddress);
+    delete oldest;
   }
 }
+
+}  // namespace
+
+CBusPageHeap::~CBusPageHeap() { ShrinkCache(this, 0); }
 
 CVidMemBlock* CBusPageHeap::HeapAllocateSimple(uint32_t size, uint32_t alignment) {
   DevLockExpect(adapter);
@@ -65,11 +78,10 @@ CVidMemBlock* CBusPageHeap::HeapAllocateSimple(uint32_t size, uint32_t alignment
   const uint32_t pages = PagesFor((uint64_t{size} + alignment - 1) & ~uint64_t{alignment - 1});
   if (!pages) return nullptr;
 
-  CBusPageBlock** link = &cached;
-  while (*link && (*link)->size != pages * kPageBytes) link = &(*link)->nextCached;
-  CBusPageBlock* block = *link;
+  CBusPageBlock* block = cached.last;
+  while (block && block->size != pages * kPageBytes) block = block->previous;
   if (block) {
-    *link = block->nextCached;
+    TakeFromCache(this, block);
   } else {
     block = new CBusPageBlock(this);
     if (!block) return nullptr;
@@ -107,8 +119,10 @@ void CBusPageBlock::Release() {
     return;
   }
   state = Free;
-  nextCached = owner->cached;
-  owner->cached = this;
+  LinkLast(&owner->cached, this);
+  owner->cachedBytes += size;
+  // Programs whose buffers have another size each time would have all of the machine's memory in the end.
+  ShrinkCache(owner, CBusPageHeap::kMostCached);
 }
 
 // ---- Memory of processes --------------------------------------------------------------------------------------------

@@ -41,10 +41,10 @@ struct CBusPageBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
   void Release() override;
 
-  CBusPageBlock* nextCached = nullptr;
+  CBusPageBlock *previous = nullptr, *next = nullptr;  // that wait for others
 };
 
-// Keeps the pages of released blocks for the next one of the same size.
+// Keeps the pages of released blocks for the next one of the same size, but not many.
 struct CBusPageHeap : CSeparateHeap {
   explicit CBusPageHeap(CAdapter* adapter) : CSeparateHeap(kHeapHasEngineRange | kHeapIsMapped, adapter) {}
   ~CBusPageHeap() override;
@@ -52,7 +52,12 @@ struct CBusPageHeap : CSeparateHeap {
   CBusPageHeap& operator=(const CBusPageHeap&) = delete;
   CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;
 
-  CBusPageBlock* cached = nullptr;
+  static constexpr uint32_t kMostCached = 16u << 20;  // bytes
+
+  struct {
+    CBusPageBlock *first = nullptr, *last = nullptr;  // the oldest first
+  } cached;
+  uint32_t cachedBytes = 0;
 };
 
 // A block that describes memory of the caller, who also frees it.

@@ -341,6 +341,11 @@ TEST(PageHeaps, BusPagesServeAgain) {
   EXPECT_EQ(given->engineAddress, 0x5000u);
   for (CVidMemBlock* block : {given, two, three}) block->Release();
   EXPECT_EQ(board.miniport.Requests(kRequestFreeSysPages), 0u);
+
+  // A mesh that grows while it is edited.
+  for (uint32_t size = 4096; size <= 300 * 4096; size += 4096) heap.HeapAllocateSimple(size, 32)->Release();
+  const uint32_t taken = board.miniport.Requests(kRequestAllocSysPages);
+  EXPECT_LT(taken - board.miniport.Requests(kRequestFreeSysPages), 30u);
 }
 
 TEST(PageHeaps, WaitForTheEngineBeforePagesGoBack) {
