@@ -69,6 +69,7 @@ struct ClientResource : DevObject {
   const uint32_t handle;
   ClientResourceDescription description;
   ClientMemory* memory = nullptr;
+  ClientResource *previous = nullptr, *next = nullptr;  // in CClient::inSpecial
   CSurface* surface = nullptr;  // of textures the largest level of the first face
   CMipCubeTexture* texture = nullptr;
   CSurfaceView* view = nullptr;  // Direct3D's states name it by its own handle
@@ -200,6 +201,7 @@ class CClient : public DevObject {
   struct Event { uint32_t user; BOOL isRegistered; } blankEvent = {}, writeEvent = {};
 
   ClientTable<ClientResource> resources;
+  struct { ClientResource *first = nullptr, *last = nullptr; } inSpecial;  // those in special memory
   ClientTable<ResourceBackup> backups;  // of resources that went with the mode
   DevVector<CSeenMemory*> seenMemory;   // where it had locked them; owned
   DevMap<uint32_t, SurfaceSaveSlot> savedPixels;  // that come back when the client asks for the resource again

@@ -307,6 +307,7 @@ BOOL ClientSurfaceFactory(CPdev* pdev, ClientResource* resource, uint32_t identi
     if (isLinear) resource->linearBits = FindFormatForIcd(pdev->adapter->formats, wanted.format)->bitsPerPixel;
     if (!memory->uses++) memory->creator = resource->client->handle;
     resource->memory = memory;
+    if (memory->special != kNotSpecial) LinkLast(&resource->client->inSpecial, resource);
   } else {
     Drop(memory);
   }
@@ -439,6 +440,7 @@ BOOL ClientHasToBeFlipped(const ClientResource* resource) {
 }
 
 ClientResource::~ClientResource() {
+  if (memory && memory->special != kNotSpecial) Unlink(&client->inSpecial, this);
   for (const auto& [name, context] : client->contexts) {
     if (context->target == this) context->target = nullptr;
     for (uint32_t i = context->drawables.Size(); i-- > 0;)
@@ -461,17 +463,15 @@ ClientResource::~ClientResource() {
 }
 
 void ClientTakeContents(CClient* client) {
-  for (const auto& [handle, resource] : client->resources)
-    if (resource->memory->special != kNotSpecial)
-      resource->surface->shadowPair.current = resource->memory->surface->shadowPair.current;
+  for (const ClientResource* resource = client->inSpecial.first; resource; resource = resource->next)
+    resource->surface->shadowPair.current = resource->memory->surface->shadowPair.current;
 }
 
 void ClientPassContents(CClient* client) {
   uint32_t moved = 0;  // by any of the program's surfaces there
-  for (const auto& [handle, resource] : client->resources) {
+  for (const ClientResource* resource = client->inSpecial.first; resource; resource = resource->next) {
     const ClientMemory* memory = resource->memory;
-    if (memory->special != kNotSpecial && resource->surface->shadowPair.current != memory->surface->shadowPair.current)
-      moved |= 1u << memory->special;
+    if (resource->surface->shadowPair.current != memory->surface->shadowPair.current) moved |= 1u << memory->special;
   }
   for (uint32_t i = 0; i < kSpecialSurfaces; ++i)
     if (moved >> i & 1) HeadClientsOf(client->pdev)->special[i]->surface->shadowPair.current ^= 1;
