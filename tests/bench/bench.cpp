@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <iterator>
 
 #include "driver/core/device_lock.h"
@@ -866,6 +867,34 @@ struct MoreRecords {
   }
 };
 
+// One of a hundred windows that OpenGL programs draw in goes to and fro.
+struct ClientWindows {
+  static void Move() { Get().Move(&Get().followed[55]); }
+  static void Services() { Get().Move(&Get().other); }
+
+ private:
+  static ClientWindows& Get() {
+    static ClientWindows& windows = *new ClientWindows;
+    return windows;
+  }
+  ClientWindows() {
+    for (LONG i = 0; i < 100; ++i) {
+      const LONG x = i % 10 * 100, y = i / 10 * 75;
+      ClientFollowWindow follow;
+      follow.window = reinterpret_cast<uint32_t>(followed.emplace_back(*desktop, RECTL{x, y, x + 90, y + 65}).Handle());
+      uint32_t nothing = 0;
+      host::Escape(*Desktop<32>::Get().driver, *desktop, kEscapeFollowWindow, sizeof follow, &follow, sizeof nothing,
+                   &nothing);
+    }
+  }
+  void Move(host::Window* window) { window->Move({500 + (x ^= 1), 375, 590 + x, 440}); }
+
+  SURFOBJ* desktop = Desktop<32>::Get().display.Surface();
+  std::deque<host::Window> followed;
+  host::Window other{*desktop, {}};  // of somebody else
+  LONG x = 0;
+};
+
 // One more texture where many lie in both memories.
 void AddTexture() {
   constexpr uint32_t kTextures = 7000;
@@ -1056,6 +1085,7 @@ const Benchmark kBenchmarks[] = {
     {"10 more rectangles", 10 * 600, [] { Client().Present(11); }, [] { Client().Present(1); },
      {.memory = 1, .words = 10 * 9,
       .count = [] { return Client().Present(11), Client().Words() - (Client().Present(1), Client().Words()); }}},
+    {"OpenGL window moved beside 99 others", 15'000, ClientWindows::Move, ClientWindows::Services},
     {"OpenGL frame reported", 700, [] { Client().Swap(); }, [] { Client().Services(0); }, {.memory = 1}},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},

@@ -82,10 +82,17 @@ void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowR
       isDone = RectsCutOut(&window->own, entry.value->area);
   if (!isDone || window->own.Size() > window->seen.Size()) RectsCopy(&window->own, window->seen);
 }
-void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry) {
-  for (const auto& entry : registry->windows)
-    if (!entry.value->isWhole) RebuildVisibleRegion(pdev, registry, entry.value);
+// After a change in this part of the head. What lies elsewhere is covered as before, unless the mode is another one.
+void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry, const RECTL& changed) {
+  const bool isNewMode = RectNotEqual(registry->screen, Screen(pdev));
+  registry->screen = Screen(pdev);
+  for (const auto& [handle, window] : registry->windows) {
+    RECTL common = window->area;
+    if (!window->isWhole && (isNewMode || !window->own.Size() || RectIntersectWith(&common, changed)))
+      RebuildVisibleRegion(pdev, registry, window);
+  }
 }
+constexpr RECTL kAnywhere = {-0x7FFFFFFF, -0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF};
 
 void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
   window->areaOnDesktop = onDesktop;
@@ -120,14 +127,16 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   const uint32_t name = reinterpret_cast<uintptr_t>(object->pvConsumer);
   CWindowRecord* window = registry->WindowRecordLookup(name);
   if (!window) return;
+  const RECTL areaBefore = window->area;
+  // A new record may stand for a window that was elsewhere.
+  RECTL changed = RectIsEmpty(areaBefore) ? kAnywhere : areaBefore;
   if (changes & WOC_DELETE) {
     WindowErasePixels(pdev, window, window->seen);
     WindowRegistryRemove(registry, name);
-    RebuildVisibleRegions(pdev, registry);
+    RebuildVisibleRegions(pdev, registry, changed);
     return;
   }
   if (!(changes & WOC_RGN_CLIENT)) return;
-  const RECTL areaBefore = window->area;
   DevVector<RECTL> seenBefore;
   if (HeadClientsOf(pdev)->special[kSpecialFilm]) RectsCopy(&seenBefore, window->seen);  // most programs have none
   SetArea(pdev, window, object->rclClient);
@@ -137,7 +146,8 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   } else {
     EnumerateRegion(object, &window->onDesktop);
     ToHead(pdev, window->onDesktop, &window->seen);
-    RebuildVisibleRegions(pdev, registry);
+    RectUnion(&changed, window->area);
+    RebuildVisibleRegions(pdev, registry, changed);
   }
   WindowMovePixels(pdev, window, areaBefore, seenBefore);
 }
@@ -200,7 +210,7 @@ void WindowRegistryAddFromSetup(CPdev* pdev, uint32_t window, const CWindowRecor
   }
   RectsCopy(&record->onDesktop, source.onDesktop);
   ToHead(pdev, record->onDesktop, &record->seen);
-  RebuildVisibleRegions(pdev, WindowRegistryOf(pdev));
+  RebuildVisibleRegions(pdev, WindowRegistryOf(pdev), kAnywhere);
 }
 
 // The head whose record has the window's object.

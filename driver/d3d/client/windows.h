@@ -34,6 +34,7 @@ struct CWindowRegistry : DevObject {
   CWindowRegistry& operator=(const CWindowRegistry&) = delete;
 
   DevMap<uint32_t, CWindowRecord*> windows;  // owned
+  RECTL screen = {};  // of the mode in which their parts were found
 
   // Null: nobody has registered it, or it is closed.
   CWindowRecord* WindowRecordLookup(uint32_t window) const {
