@@ -21,7 +21,7 @@ struct CHandleTable : DevObject {
   uint32_t growth;  // the first one's
   uint32_t count = 0;
   uint32_t capacity = 0;
-  uint32_t freeHint = 1;  // the lowest free slot
+  uint32_t freeHint = 1;  // none below it is free
 };
 
 // FALSE, and the table is unchanged, when there is no memory or the table would be too large.
@@ -38,11 +38,11 @@ BOOL GrowHandleTable(CHandleTable<T>* table, uint32_t more) {
   return TRUE;
 }
 
-// May be the capacity.
+// The lowest free handle.
 template <class T>
-uint32_t HandleTableNextFree(const CHandleTable<T>* table, uint32_t from) {
-  while (from < table->capacity && table->slots[from]) ++from;
-  return from;
+uint32_t HandleTableNextFree(CHandleTable<T>* table) {
+  while ((*table)[table->freeHint]) ++table->freeHint;
+  return table->freeHint;
 }
 
 // Answers the handle, or 0 when the object has no place. A slot that is taken keeps its object: the caller still owns
@@ -56,13 +56,12 @@ uint32_t HandleTableSetAt(CHandleTable<T>* table, T* object, uint32_t handle) {
     if (!GrowHandleTable(table, table->capacity)) return 0;
   table->slots[handle] = object;
   ++table->count;
-  if (handle == table->freeHint) table->freeHint = HandleTableNextFree(table, handle);
   return handle;
 }
 
 template <class T>
 uint32_t HandleTableInsert(CHandleTable<T>* table, T* object) {
-  return HandleTableSetAt(table, object, table->freeHint);
+  return HandleTableSetAt(table, object, HandleTableNextFree(table));
 }
 
 // Takes the object out without deleting it.

@@ -317,7 +317,7 @@ BOOL ClientSurfaceFactory(CPdev* pdev, ClientResource* resource, uint32_t identi
 // Its program's contexts can use it then.
 BOOL Announce(ClientResource* resource) {
   D3dLocalRecord* record = resource->client->record;
-  const uint32_t handle = record->views[kViewSurface].freeHint;
+  const uint32_t handle = HandleTableNextFree(&record->views[kViewSurface]);
   resource->view = D3dViewFindOrCreate(record, kViewSurface, handle);
   if (resource->view) BuildSurfaceView(resource->view, resource->surface);
   return resource->view != nullptr;

@@ -256,7 +256,7 @@ BOOL StreamBufferCreate(CPdev* pdev, CClientStream* stream, uint32_t size) {
   }
   if (!stream->buffer) return FALSE;
   D3dLocalRecord* record = stream->client->record;
-  stream->view = D3dViewFindOrCreate(record, kViewBuffer, record->views[kViewBuffer].freeHint);
+  stream->view = D3dViewFindOrCreate(record, kViewBuffer, HandleTableNextFree(&record->views[kViewBuffer]));
   if (stream->view) BuildBufferView(stream->view, stream->buffer);
   return stream->view != nullptr;
 }

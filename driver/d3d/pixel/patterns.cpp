@@ -48,7 +48,7 @@ BOOL CD3dHelperSurfaces::Create(Texture* texture, uint32_t width, uint32_t heigh
   CPdev* pdev = context_->Device();
   if (!pdev || !context_->record || !request.format) return FALSE;
   if (!texture->surface && !(texture->surface = SurfaceCreate(pdev, &request))) return FALSE;
-  const uint32_t handle = context_->record->views[kViewCompanion].freeHint;
+  const uint32_t handle = HandleTableNextFree(&context_->record->views[kViewCompanion]);
   CSurfaceView* view = D3dViewFindOrCreate(context_->record, kViewCompanion, handle);
   if (!view) return FALSE;
   BuildSurfaceView(view, texture->surface);
