@@ -10,6 +10,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/video_component.h"
+#include "host/engine/video_port.h"
 #include "host/engine/windows.h"
 #include "tests/client/program.h"
 #include "tests/session/films.h"
@@ -389,6 +390,27 @@ class Player {
 bool IsForeign(uint32_t pixel) { return host::NarrowColour(pixel) == Player::kForeign; }
 
 }  // namespace
+
+// What a port captures changes on the desktop without a word from anybody. The output would stay at its first field.
+TEST_F(Mirror, StaysOffWhileAVideoPortIsOpen) {
+  session = std::make_unique<Session>(Profile());
+  session->miniport.SetOption("DirectX.VPEEnable", 1);
+  ASSERT_TRUE(session->Load() && Enable(kWidth, kHeight));
+  host::DirectDraw player(Display());
+  const auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  const auto film = player.Create({.width = 64,
+                                   .height = 48,
+                                   .format = host::CodedFormat(FourCC("YUY2")),
+                                   .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+  ASSERT_TRUE(screen && film);
+  for (const bool isOpen : {true, false}) {
+    std::optional<host::VideoPort> port;
+    if (isOpen) port.emplace(player, SIZEL{64, 24});
+    ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 138, 106}, {0, 0, 64, 48}), DD_OK);
+    EXPECT_EQ(session->board.Look(1).width, isOpen ? 0 : kOutputWidth);
+    ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+  }
+}
 
 TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
   Start();

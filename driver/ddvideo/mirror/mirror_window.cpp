@@ -140,7 +140,9 @@ void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params) {
     VideoMirrorClearWindowRect(mirror);
     return;
   }
-  if (!mirror->presenter && !(mirror->presenter = MirrorPresenterCreate(pdev))) return;
+  // Nobody would tell the output of fields that a port captures.
+  if (!mirror->presenter && !pdev->aggregate->videoPort) mirror->presenter = MirrorPresenterCreate(pdev);
+  if (!mirror->presenter) return;
   mirror->source = params.source;
   mirror->target = params.destination;
   if (!mirror->hasWindow) MirrorClientQueue(pdev, {CurrentProcess(), MirrorClientKind::Overlay, nullptr});
