@@ -30,10 +30,12 @@ class ScaledOutput : public testing::Test {
     desktop_ = desktop;
     host::BoardProfile profile = host::PlainProfile(2, chipWord);
     profile.miniport.shown = shown;
+    profile.miniport.hasOverlays = hasOverlays;
     profile.miniport.hasBorders = !borders.empty();
     profile.miniport.parameters = borders;
     profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {uint32_t(desktop.width), uint32_t(desktop.height), 60}};
     session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("DirectX.OverlayEmulationEnable", !hasOverlays);
     // A driver that was never told to go leaves its records.
     for (ScalerSlot& slot : session->miniport.Shared().scalerSlots) slot.inUse = slot.scaler.isEnabled = TRUE;
     ASSERT_TRUE(session->Load());
@@ -48,6 +50,7 @@ class ScaledOutput : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
   }
 
+  bool hasOverlays = true;     // units for films
   uint32_t panMode = kPanOff;  // of views
   BOOL isGrey = FALSE;
   SIZEL shownSize = {kShownWidth, kShownHeight};  // what views ask for
@@ -708,25 +711,29 @@ TEST_F(ScaledOutput, FollowsFilms) {
 
 // With a smaller mode the view has to do with less of the desktop, and the film in it becomes larger.
 TEST_F(ScaledOutput, FollowsFilmsIntoSmallerModes) {
-  Start({640, 480});
-  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
-  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
-  {
-    host::DirectDraw directDraw(*session->heads[0]);
-    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
-    const auto film = directDraw.Create({.width = 100,
-                                         .height = 80,
-                                         .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
-                                         .caps = DDSCAPS_OVERLAY});
-    ASSERT_TRUE(screen && film);
-    EXPECT_EQ(screen->Fill(All(), 0x404040), DD_OK);
-    EXPECT_EQ(film->Fill({0, 0, 100, 80}, 0xE0B090), DD_OK);
-    ASSERT_EQ(film->UpdateOverlay(*screen, {40, 40, 140, 120}, {0, 0, 100, 80}), DD_OK);
-    ExpectShown(All());
-    EXPECT_EQ(session->Ask(kSetMode, {0, 0, kShownWidth, kShownHeight, 32, 0, 0})[0], 1u);
-    ExpectShown({0, 0, kShownWidth, kShownHeight});
+  for (const bool hasUnits : {true, false}) {
+    SCOPED_TRACE(hasUnits);
+    hasOverlays = hasUnits;
+    Start({640, 480});
+    ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+    ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+    {
+      host::DirectDraw directDraw(*session->heads[0]);
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      const auto film = directDraw.Create({.width = 100,
+                                           .height = 80,
+                                           .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                           .caps = DDSCAPS_OVERLAY});
+      ASSERT_TRUE(screen && film);
+      EXPECT_EQ(screen->Fill(All(), 0x404040), DD_OK);
+      EXPECT_EQ(film->Fill({0, 0, 100, 80}, 0xE0B090), DD_OK);
+      ASSERT_EQ(film->UpdateOverlay(*screen, {40, 40, 140, 120}, {0, 0, 100, 80}), DD_OK);
+      ExpectShown(All());
+      EXPECT_EQ(session->Ask(kSetMode, {0, 0, kShownWidth, kShownHeight, 32, 0, 0})[0], 1u);
+      ExpectShown({0, 0, kShownWidth, kShownHeight});
+    }
+    End();
   }
-  End();
 }
 
 // With a larger mode of the view a film has many more lines there than on its own output.

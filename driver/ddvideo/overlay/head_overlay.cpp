@@ -486,6 +486,11 @@ static COverlayPlane* PlaneOf(const CPdev* pdev) {
   return overlay ? overlay->plane : nullptr;
 }
 
+CSurface* OverlayDesktopWithFilm(const CPdev* pdev) {
+  const COverlayPlane* plane = PlaneOf(pdev);
+  return plane && !pdev->transform.ShowsOther() ? plane->OnShow() : nullptr;
+}
+
 void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL*) {
   if (COverlayPlane* plane = onDisplay ? PlaneOf(pdev) : nullptr) plane->DesktopChanged();
 }

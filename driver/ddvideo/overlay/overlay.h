@@ -52,6 +52,9 @@ struct DdOverlayFlipRequest {
 
 // Null while no film is shown on the device's head.
 const COverlayParams* OverlayOnShow(const CPdev* pdev);
+// Where no unit lays films over the desktop, the outputs show a copy of it with the film. Null: they don't, or the copy
+// isn't as large as the desktop.
+CSurface* OverlayDesktopWithFilm(const CPdev* pdev);
 
 // The screen may still show what this film held before its last flip, or the flip isn't done yet.
 BOOL OverlayHolds(CPdev* pdev, const CSurface* film);

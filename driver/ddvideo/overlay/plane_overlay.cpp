@@ -161,6 +161,8 @@ BOOL COverlayPlane::PresentPlane(CSurface* desktop, BOOL atOnce) {
   next_ ^= 1;
   isStale_ = FALSE;
   ticks_ = 0;
+  onShow_ = buffer;
+  ScalerFollow(pdev, pdev->aggregate->frontSurface);
   return TRUE;
 }
 
@@ -207,22 +209,21 @@ BOOL COverlayPlane::Flip(const FilmPicture& picture, BOOL atOnce) {
 BOOL COverlayPlane::ShowOver(CSurface* front, BOOL atOnce) {
   CSurface* before = pdev->aggregate->frontSurface;
   pdev->aggregate->frontSurface = front;
-  if (!PresentPlane(atOnce)) {
-    pdev->aggregate->frontSurface = before;
-    return FALSE;
-  }
-  ScalerFollow(pdev, front);
-  return TRUE;
+  if (PresentPlane(atOnce)) return TRUE;
+  pdev->aggregate->frontSurface = before;
+  return FALSE;
 }
 
 void COverlayPlane::Hide() {
   if (!isShown_) return;
   isShown_ = FALSE;
+  onShow_ = nullptr;
   pdev->context2d.operationFlags &= ~kOverlaysFollow;
   Await(pdev);
   CSurface* front = pdev->aggregate->frontSurface;
   if (front && !(front->surfaceFlags & kSurfaceShowsDesktop)) DdShowSurface(pdev, {.surface = front});
   else DdShowDesktop(pdev);
+  ScalerFollow(pdev, front);
   Await(pdev);
 }
 

@@ -32,6 +32,7 @@ class COverlayPlane : public DevObject {
   void ForgetField() { scene_.frame.field = nullptr; }
   BOOL SetColorControls(const ColorAdjustBlock& colours);
   BOOL IsShown() const { return isShown_; }
+  CSurface* OnShow() const { return onShow_; }  // the newest copy
 
   void DesktopChanged() { isStale_ = TRUE; }
   // Twenty times in a second.
@@ -56,6 +57,7 @@ class COverlayPlane : public DevObject {
 
   CSurface* buffers_[2] = {};
   uint32_t next_ = 0;
+  CSurface* onShow_ = nullptr;
   BOOL holdsFlipMode_ = FALSE;
   // The engine finds no key among brightness and colours, and doesn't read where it draws: a copy of the film that has
   // the desktop's pixels, for keys and gamma.

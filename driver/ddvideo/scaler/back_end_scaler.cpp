@@ -7,6 +7,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/stopwatch.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/overlay/overlay.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/display/colour_adjust.h"
@@ -212,6 +213,8 @@ CSurface* CBackEndScaler::PaintPicture() {
 // What the head shows now. Outputs that were set anew show the desktop, whatever was flipped to before.
 CSurface* CBackEndScaler::FindSource(CPdev* followed) {
   if (picture.count) return desktop_ ? desktop_ : desktop_ = PaintPicture();
+  CSurface* withFilm = OverlayDesktopWithFilm(followed);
+  if (withFilm && FlipControllerShows(HeadFlips(followed), withFilm)) return withFilm;
   const CPdevAggregate* aggregate = followed->aggregate;
   CSurface* front = aggregate->frontSurface;
   if (front && front != aggregate->primarySurface && !(front->surfaceFlags & kSurfaceShowsDesktop) &&
