@@ -265,9 +265,14 @@ CRegionBlock* HeapAllocRegion(CRegionHeap* heap, const HeapRequest& request) {
     auto fit = request.flags & kAtHighEnd ? BlockWindowFitHigh : BlockWindowFitLow;
     fit(inside, region.start, region.end, size, alignment, &place);
   }
-  // What spills lies as close to the region as it can.
+  // What spills lies as close to the region as it can. Images that are larger than that lie side by side, if they may:
+  // gaps between them would have room for none of their size.
+  const bool isLarger = size > region.end - region.start;
+  const auto fitsBelow = [&](auto fit) {
+    return fit(below, 0, region.end, size, alignment, &place) && MayHold(heap, place, request);
+  };
   if (!block && below && (request.spill & HeapRequest::Below) &&
-      BlockWindowFitHigh(below, 0, region.end, size, alignment, &place) && MayHold(heap, place, request))
+      ((isLarger && fitsBelow(BlockWindowFitLow)) || fitsBelow(BlockWindowFitHigh)))
     block = below;
   if (!block && above && (request.spill & HeapRequest::Above) &&
       BlockWindowFitLow(above, region.start, heap->size, size, alignment, &place) && MayHold(heap, place, request))

@@ -412,14 +412,22 @@ TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
   }
 }
 
-// Pictures of this size reach across all banks of a memory.
+// Pictures of this size reach across all banks of a memory. The small one has room for three.
 TEST(CreateSurfaceOnLargeDesktops, GivesGamesTheirDepths) {
-  Session session(host::PlainProfile(1, 0x0401));
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1920, 1200, 32)) &&
-              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
-  host::DirectDraw game(*session.heads[0]);
-  const auto screen = game.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
-  EXPECT_TRUE(screen && game.Create({.format = Depth(32, 0xFFFFFFFF), .caps = DDSCAPS_ZBUFFER}));
+  struct Case { uint32_t local, second; DWORD backBuffers; };  // megabytes
+  for (const Case& test : {Case{64, 64, 2}, {32, 0, 1}}) {
+    SCOPED_TRACE(test.local);
+    host::BoardProfile profile = host::PlainProfile(1, 0x0401);
+    profile.board.localBytes = test.local << 20;
+    profile.board.secondBytes = test.second << 20;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1920, 1200, 32)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    host::DirectDraw game(*session.heads[0]);
+    const auto screen =
+        game.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = test.backBuffers});
+    EXPECT_TRUE(screen && game.Create({.format = Depth(32, 0xFFFFFFFF), .caps = DDSCAPS_ZBUFFER}));
+  }
 }
 
 // ---- Plain drawing --------------------------------------------------------------------------------------------------
