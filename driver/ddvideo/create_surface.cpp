@@ -247,11 +247,14 @@ BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen) {
     DD_SURFACE_LOCAL* local = data->lplpSList[i];
     const bool isDeepScreen = hasDeepScreen && i == 0;
     if (!(isDeepScreen ? DdCreateDeepScreen : CreateOne)(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
-    if (CSurface* surface = DdSurfaceOf(local); surface->surfaceFlags & kSurfaceOverlay) {
-      if (!HeadOverlayAcquireChain(pdev, surface, i == 0)) return FALSE;
-      SurfaceClearBlack(surface);
-    }
     pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
+  }
+  // Overlay units have pictures of their own, and do with the memory that the film leaves them.
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    CSurface* surface = DdSurfaceOf(data->lplpSList[i]);
+    if (!(surface->surfaceFlags & kSurfaceOverlay)) continue;
+    if (!HeadOverlayAcquireChain(pdev, surface, i == 0)) return FALSE;
+    SurfaceClearBlack(surface);
   }
   return TRUE;
 }

@@ -412,6 +412,19 @@ TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
   }
 }
 
+TEST(CreateSurfaceOnSmallBoards, ServesLargeFilms) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.board.localBytes = 32 << 20;
+  profile.board.secondBytes = 0;
+  Session session(profile);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1280, 1024, 32)) &&
+              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+  host::DirectDraw player(*session.heads[0]);
+  const DDPIXELFORMAT format = Coded(FourCC("YUY2"));
+  EXPECT_TRUE(
+      player.Create({.width = 1920, .height = 1080, .format = format, .caps = DDSCAPS_OVERLAY, .backBuffers = 2}));
+}
+
 // Pictures of this size reach across all banks of a memory. The small one has room for three.
 TEST(CreateSurfaceOnLargeDesktops, GivesGamesTheirDepths) {
   struct Case { uint32_t local, second; DWORD backBuffers; };  // megabytes
