@@ -23,7 +23,7 @@ SmoothingMode::SmoothingMode(const CPdev* pdev) {
 namespace {
 
 // The largest that there is memory for. Without one the surface stays as it is.
-void DdCreateSupersampledCompanion(CPdev* pdev, CSurface* surface, const SmoothingMode& mode) {
+void DdCreateSupersampledCompanion(CPdev* pdev, CSurface* surface, const SmoothingMode& mode, uint32_t rows) {
   constexpr float kLargest = kTextureReach, kStep = 0.25f;
   const auto scale = [](uint32_t inPlaceOfFour, uint32_t side) {
     const float wanted = static_cast<float>(inPlaceOfFour) / 4, largest = kLargest / static_cast<float>(side);
@@ -33,7 +33,7 @@ void DdCreateSupersampledCompanion(CPdev* pdev, CSurface* surface, const Smoothi
   ScaleTransformInit(&pair, surface);
   pair.owner = surface;
   pair.scaleX = scale(mode.columns, surface->width);
-  pair.scaleY = scale(mode.rows, surface->height);
+  pair.scaleY = scale(mode.rows, rows);
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = surface->format;
@@ -61,12 +61,13 @@ void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* s
   if (!(caps & DDSCAPS_3DDEVICE) || isShared || surface->format->formatClass == kFormatDepth) return;
   const SmoothingMode mode(pdev);
   if (mode.method == SmoothingMode::Supersampling && (mode.isForced || HintsSmoothing(local)))
-    DdCreateSupersampledCompanion(pdev, surface, mode);
+    DdCreateSupersampledCompanion(pdev, surface, mode, surface->height);
 }
 
-void DdSupersampleShared(CPdev* pdev, CSurface* surface) {
+void DdSupersampleShared(CPdev* pdev, CSurface* surface, uint32_t rows) {
   const SmoothingMode mode(pdev);
-  if (mode.isForced && mode.method == SmoothingMode::Supersampling) DdCreateSupersampledCompanion(pdev, surface, mode);
+  if (mode.isForced && mode.method == SmoothingMode::Supersampling)
+    DdCreateSupersampledCompanion(pdev, surface, mode, rows);
 }
 
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
@@ -89,7 +90,8 @@ BOOL DdCreateDepthSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
   SurfaceFillRequest fill;
   fill.rectangle = RectAt(0, 0, surface->width, surface->height);
   SurfaceFill(surface, &fill);
-  if (mode.method == SmoothingMode::Supersampling) DdCreateSupersampledCompanion(pdev, surface, mode);
+  if (mode.method == SmoothingMode::Supersampling)
+    DdCreateSupersampledCompanion(pdev, surface, mode, surface->height);
   return TRUE;
 }
 

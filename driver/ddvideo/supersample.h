@@ -24,8 +24,9 @@ inline bool HintsSmoothing(const DD_SURFACE_LOCAL& local) {
 // Gives a surface that Direct3D will draw into its companion, when it is to have one and there is memory.
 void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* surface);
 
-// For buffers that several programs draw on: they ask for nothing, but the settings may force it on everybody.
-void DdSupersampleShared(CPdev* pdev, CSurface* surface);
+// For buffers that several programs draw on: they ask for nothing, but the settings may force it on everybody. Depths
+// have more rows than their picture: both companions get the scale that so many rows have.
+void DdSupersampleShared(CPdev* pdev, CSurface* surface, uint32_t rows);
 
 // Depth buffers for drawing with smooth edges are others than the usual ones.
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local);

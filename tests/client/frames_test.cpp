@@ -18,7 +18,7 @@ class ClientFrames : public client::ProgramDesktop {
   static constexpr RECTL kArea = {100, 100, 140, 130};
   static constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
 
-  ClientFrames() : ProgramDesktop(320, 240, kArea) {}
+  explicit ClientFrames(uint32_t rows = 240) : ProgramDesktop(320, rows, kArea) {}
   uint32_t Make(uint32_t resource, uint32_t flags) {
     return program->Make(
         resource,
@@ -492,7 +492,8 @@ TEST_F(ClientFrames, LoseAnEye) {
 namespace {
 class SmoothClientFrames : public ClientFrames {
  protected:
-  SmoothClientFrames() { session.miniport.SetOption("3D.AAMode", 0x51); }
+  // Twice as many rows are the most that the engine reads, and the depths have two more.
+  SmoothClientFrames() : ClientFrames(1024) { session.miniport.SetOption("3D.AAMode", 0x51); }
 };
 }  // namespace
 

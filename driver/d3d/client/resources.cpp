@@ -193,7 +193,8 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   constexpr uint32_t kOneRowMore = 1u << kSpecialDepth | 1u << kSpecialFilm | 1u << kSpecialFilmBack |
                                    1u << kSpecialSecondFilm | 1u << kSpecialSecondFilmBack |
                                    1u << kSpecialSecondEyeDepth;
-  if (kOneRowMore >> row.surface & 1) request.height = AlignUp(request.height + 1, 2);
+  const uint32_t oneRowMore = AlignUp(request.height + 1, 2);
+  if (kOneRowMore >> row.surface & 1) request.height = oneRowMore;
   CSurface* surface = SurfaceCreate(pdev, &request);
   if (!surface) return nullptr;
   SurfaceFillRequest fill;
@@ -207,7 +208,7 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   }
   if (row.restore) row.restore(pdev->surfaceSave, surface);
   else RecordOfSpecial(pdev, row.surface) = surface;
-  if (row.surface <= kSpecialDepth) DdSupersampleShared(pdev, surface);
+  if (row.surface <= kSpecialDepth) DdSupersampleShared(pdev, surface, oneRowMore);
   HeadClientsOf(pdev)->hasCompanions |= ScaleTransformActive(surface->shadowPair);
   return surface;
 }
