@@ -25,10 +25,12 @@ void StageRecordEmit(const CombinerStage& stage, uint32_t name, RegWriteList* li
 
 }  // namespace
 
+constinit uint32_t LastStageRevision = 0;
+
 // Boards have locks of their own.
 static uint32_t NextRevision() {
-  static constinit uint32_t last = 0;
-  return __atomic_add_fetch(&last, 1, __ATOMIC_RELAXED);
+  const uint32_t revision = __atomic_add_fetch(&LastStageRevision, 1, __ATOMIC_RELAXED);
+  return revision ? revision : NextRevision();
 }
 
 CStageProgram::CStageProgram() : revision(NextRevision()) { stages[0].input = 0; }

@@ -57,12 +57,14 @@ class CStageProgram : public DevObject {
   uint32_t stageCount = 1;
   CombinerStage stages[kSamplers];
   uint32_t dirty = FALSE, built = FALSE;
-  uint32_t revision;  // another one with every Build. No two programs share one
+  uint32_t revision;  // another one with every Build, never 0. No two programs share one
 
  protected:
   // Sets the first `count` stages back to what a new program has, whatever an earlier Build left.
   void Start(uint32_t count, uint32_t flag);
 };
+
+extern uint32_t LastStageRevision;  // after 0xFFFFFFFF they start anew
 
 // Each of these builds the program when its parameters have changed. FALSE when that fails; nothing is written then.
 BOOL StageProgramValidate(CStageProgram* program, uint32_t* wasDirty = nullptr);

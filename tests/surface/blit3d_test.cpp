@@ -509,6 +509,7 @@ TEST_P(Blits3d, ShowTheFilmThatTheyAreGiven) {
     Video films[] = {{board, format}, {board, format, 10}, {board, format, 25}};
     Picture targets[] = {{board, Format::A8R8G8B8, 100, 80}, {board, Format::A8R8G8B8, 100, 80}};
     CColorConvertProgram programs[2];
+    LastStageRevision = 0xFFFFFFF8;  // the computer has been on for weeks
     for (uint32_t step = 0; step < 40; ++step) {
       Blt3dDesc blit = BlitOf(all, all);
       blit.drawn.right = 20;
