@@ -46,13 +46,13 @@ uint32_t WantedBytes(const CAdapter* adapter, const CSurface* target, uint32_t a
 constexpr uint32_t kLeastBytes = 1 << 16;
 
 // When memory is short, programs make do with less: there may be no more than a smaller buffer has just left.
-CSurface* AccelAllocate(CPdev* pdev, uint32_t bytes) {
+CSurface* AccelAllocate(CPdev* pdev, uint32_t bytes, uint32_t column) {
   constexpr uint32_t kWidth = 2048, kStep = 2 << 20;
   for (; bytes >= kLeastBytes; bytes -= bytes / 2 < kStep ? bytes / 2 : kStep) {
     CSurfaceRequest request;
     request.flags = kSurfaceLocal;
     request.format = FindFormatById(pdev->adapter->formats, Format::L8);
-    request.column = kColumnThirdImage;
+    request.column = column;
     request.width = kWidth;
     request.height = bytes / kWidth;
     if (CSurface* buffer = SurfaceCreate(pdev, &request)) {
@@ -69,9 +69,14 @@ BOOL HasBuffer(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   // Memory is searched once, not at each draw.
   if (board.fragments || board.hasNoFragments) return board.fragments != nullptr;
+  const auto search = [&](uint32_t head, uint32_t column) {
+    CPdev* pdev = board.fragments ? nullptr : FindPdevByHead(state->adapter, head);
+    if (pdev) board.fragments = AccelAllocate(pdev, board.fragmentBytes, column);
+  };
   // It serves programs on all heads, of which some have no memory for such.
-  for (uint32_t head = 0; head < kBoardHeads && !board.fragments; ++head)
-    if (CPdev* pdev = FindPdevByHead(state->adapter, head)) board.fragments = AccelAllocate(pdev, board.fragmentBytes);
+  for (uint32_t head = 0; head < kBoardHeads; ++head) search(head, kColumnThirdImage);
+  // Large desktops take all of later boards' banks, which are small. Then it lies beside what is drawn on.
+  if (IsLaterChip(state->adapter->chipWord)) search(0, kColumnTarget);
   board.hasNoFragments = !board.fragments;
   return board.fragments != nullptr;
 }

@@ -24,11 +24,13 @@ struct Corner {
 
 class Direct3dEdges : public Direct3d {
  protected:
-  void Begin(uint32_t mode, uint32_t chip = 0x0001, uint32_t hasVertexEngine = 1) {
+  void Begin(uint32_t mode, uint32_t chip = 0x0001, uint32_t hasVertexEngine = 1, SIZEL desktop = {640, 480}) {
     host::BoardProfile profile = host::PlainProfile(1, chip);
     profile.board.smoothsEdges = true;
     Start({.profile = profile,
-           .options = {{"3D.AAMode", mode}, {"3D.TessaryEnable", hasVertexEngine}, {"3D.EnableZCompLumbra", 1}}});
+           .options = {{"3D.AAMode", mode}, {"3D.TessaryEnable", hasVertexEngine}, {"3D.EnableZCompLumbra", 1}},
+           .width = uint32_t(desktop.cx),
+           .height = uint32_t(desktop.cy)});
     target = Target(kSide, kSide, kX8R8G8B8);
     depth = Depth(kSide, kSide);
     ASSERT_TRUE(target && depth);
@@ -87,12 +89,13 @@ class Direct3dEdges : public Direct3d {
 TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
   constexpr uint32_t kWide = 8u << 24 | 4u << 28,
                      kHigh = 4u << 24 | 8u << 28;  // companions three times so large one way, twice the other
-  struct Case { uint32_t mode, chip, hasVertexEngine = 1;
+  struct Case { uint32_t mode, chip, hasVertexEngine = 1; SIZEL desktop = {640, 480};
   } const cases[] = {{kByFragments, 0x0001},  {kByFragments, 0x0401},          {kByCompanions, 0x0001},
-                     {kByCompanions, 0x0401}, {kByCompanions | kWide, 0x0001}, {kByCompanions | kHigh, 0x0001, 0}};
+                     {kByCompanions, 0x0401}, {kByCompanions | kWide, 0x0001}, {kByCompanions | kHigh, 0x0001, 0},
+                     {kByFragments, 0x0401, 1, {1920, 1200}}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << "mode " << test.mode << ", chip " << std::hex << test.chip);
-    Begin(test.mode, test.chip, test.hasVertexEngine);
+    Begin(test.mode, test.chip, test.hasVertexEngine, test.desktop);
     {
       host::D3dContext context(*directDraw, *target, depth.get()), other(*directDraw, *target, depth.get());
       ASSERT_TRUE(context.IsOpen() && other.IsOpen());
