@@ -148,6 +148,9 @@ BOOL RegisterProcess(CPdev* pdev, uint32_t process, uint32_t uses) {
 
   auto* record = new ProcessRecord{};
   if (!record) return FALSE;
+  static constinit uint32_t last = 0;
+  do record->number = __atomic_add_fetch(&last, 1, __ATOMIC_RELAXED);
+  while (!record->number);
   record->process = process;
   record->uses = uses;
   record->head = head;
@@ -226,8 +229,8 @@ void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
   DevLockExpect(pdev->adapter);
   // The memory of a process that has ended went with it, and its id may come again. What finds no room here stays until
   // the process ends.
-  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process))
-    record->waiting.Append(backing->base);
+  ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process);
+  if (record && record->number == backing->allocated) record->waiting.Append(backing->base);
   *backing = {};
 }
 

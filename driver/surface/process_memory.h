@@ -32,6 +32,7 @@ struct SeenPages {
 
 struct ProcessRecord : DevObject {
   uint32_t process;
+  uint32_t number;      // never 0. Unlike the process's id it doesn't come again
   uint32_t uses;        // ProcessUse; once set, a bit stays
   HeadProcesses* head;  // null like the next one: the devices are gone
   CAdapter* adapter;

@@ -42,15 +42,19 @@ void TakeImageBack(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t s
   if (CopyImage(surface, image, pitch, slicePitch, 0)) surface->viewFlags &= ~kImageStale;
 }
 
+// Null: it has ended. Another process may have its id by now, but not its images.
 ProcessRecord* OwnerOf(const CSurface* surface) {
-  return surface->pdev->adapter->processes[surface->pdev->headIndex].Find(surface->ownerProcess);
+  ProcessRecord* record = surface->pdev->adapter->processes[surface->pdev->headIndex].Find(surface->ownerProcess);
+  const uint32_t number = surface->userBacking.allocated;
+  return record && (!number || number == record->number) ? record : nullptr;
 }
 
 // Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the
 // owner.
 bool IsOwnersCall(CSurface* surface, bool hasImage) {
   const uint32_t caller = CurrentProcess();
-  if (caller == surface->ownerProcess) return true;
+  const bool isOwners = !surface->userBacking.allocated || OwnerOf(surface);
+  if (caller == surface->ownerProcess && isOwners) return true;
   if (hasImage && OwnerOf(surface)) return false;
   surface->ownerProcess = caller;
   surface->userBacking.allocated = 0;
@@ -100,9 +104,11 @@ uint8_t* UserMemLock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   UserMemBacking& backing = surface->userBacking;
   uint8_t* image = nullptr;
-  if (surface->block && IsOwnersCall(surface, backing.allocated)) {
-    if (!backing.allocated) SurfaceRegisterProcess(surface, kProcessSurfaceImages);
+  if (surface->block && IsOwnersCall(surface, backing.allocated) &&
+      (backing.allocated || SurfaceRegisterProcess(surface, kProcessSurfaceImages))) {
+    const uint32_t owner = OwnerOf(surface)->number;
     image = UserMemBackingAddress(&backing);
+    if (image) backing.allocated = owner;
   }
   return LendImage(surface, image, backing.pitch, backing.slicePitch);
 }
@@ -111,7 +117,7 @@ void UserMemUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   UserMemBacking& backing = surface->userBacking;
   // At the same address another process may have an image of its own, with the same guard.
-  if (!backing.allocated || !surface->block || CurrentProcess() != surface->ownerProcess) return;
+  if (!backing.allocated || !surface->block || CurrentProcess() != surface->ownerProcess || !OwnerOf(surface)) return;
   if (uint8_t* image = UserMemBackingAddress(&backing))
     TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
 }
@@ -122,6 +128,7 @@ uint8_t* SharedImageLock(CSurface* surface) {
   const ProcessRecord* owner = OwnerOf(surface);
   const bool hasImage = owner && owner->sharedImage;
   uint8_t* image = surface->block && IsOwnersCall(surface, hasImage) ? ProcessImage(surface) : nullptr;
+  if (image) surface->userBacking.allocated = OwnerOf(surface)->number;
   return LendImage(surface, image ? PixelsInImage(surface, image) : nullptr, backing.pitch, backing.slicePitch);
 }
 

@@ -15,7 +15,7 @@ struct UserMemBacking {
   uint32_t size = 0;
   uint32_t pitch = 0;
   uint32_t slicePitch = 0;
-  uint32_t allocated = 0;
+  uint32_t allocated = 0;  // ProcessRecord::number of the process that has it; 0: there is none
 };
 
 // The surface's part of the image that its process has of the non-local heap.

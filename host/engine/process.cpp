@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstring>
 #include <mutex>
+#include <vector>
 
 #include "host/engine/event.h"
 #include "host/engine/inside.h"
@@ -176,7 +177,20 @@ void CheckKernelBuffer([[maybe_unused]] const void* buffer, [[maybe_unused]] uin
 
 // ---- Processes ------------------------------------------------------------------------------------------------------
 
-std::atomic<uint32_t> lastId = 4;
+// Ids come again as soon as their process has ended.
+std::mutex idsLock;
+std::vector<uint32_t>& FreeIds() {
+  static auto* ids = new std::vector<uint32_t>;
+  return *ids;
+}
+uint32_t TakeId() {
+  static uint32_t last = 4;
+  const std::lock_guard guard(idsLock);
+  if (FreeIds().empty()) return last += 4;
+  const uint32_t id = FreeIds().back();
+  FreeIds().pop_back();
+  return id;
+}
 
 Process& First() {
   static auto* first = new Process;
@@ -192,11 +206,15 @@ std::map<const DD_SURFACE_LOCAL*, uint32_t> surfaceProcesses;
 
 }  // namespace
 
-Process::Process() : id_(lastId += 4) {
+Process::Process() : id_(TakeId()) {
   if (id_ > 0xFFFF) Stop("Process", "too many processes");
 }
 
-Process::~Process() { End(); }
+Process::~Process() {
+  End();
+  const std::lock_guard guard(idsLock);
+  FreeIds().push_back(id_);
+}
 
 Process& Process::Current() { return current ? *current : First(); }
 
