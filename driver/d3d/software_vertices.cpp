@@ -85,13 +85,13 @@ class SwVertexPath {
   void Point(const Corner& corner);
   void Square(const Corner& corner, float size);
 
-  void Put(FrameWriter* frame, uint32_t place, uint32_t attribute, const Vec4& value, BOOL isLast = FALSE) const {
+  void Put(PacketFrame* frame, uint32_t place, uint32_t attribute, const Vec4& value, BOOL isLast = FALSE) const {
     frame->Packet(PacketHeader(static_cast<uint8_t>(kPktVertex0 + place), kPktVertexZ,
                                isLast ? kPktVertexYLast : kPktVertexY, static_cast<uint8_t>(kPktVertexX + attribute)),
                   FloatWord(value.w), FloatWord(value.z), FloatWord(value.y), FloatWord(value.x));
   }
-  void PutRest(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours) const;
-  void SwEmitVertex(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours,
+  void PutRest(PacketFrame* frame, uint32_t place, const Corner& corner, const Corner& colours) const;
+  void SwEmitVertex(PacketFrame* frame, uint32_t place, const Corner& corner, const Corner& colours,
                     BOOL isLast) const {
     PutRest(frame, place, corner, colours);
     Put(frame, place, 0, corner.inputs[kPosition], isLast);
@@ -172,7 +172,7 @@ float SwVertexPath::SwPointSize(const Corner& corner, BOOL isOwn) const {
 
 // ---- Corners --------------------------------------------------------------------------------------------------------
 
-void SwVertexPath::PutRest(FrameWriter* frame, uint32_t place, const Corner& corner, const Corner& colours) const {
+void SwVertexPath::PutRest(PacketFrame* frame, uint32_t place, const Corner& corner, const Corner& colours) const {
   const StageSummaryFlags flags = state_.units.flags;
   if (flags.diffuse) Put(frame, place, kDiffuseAttribute, colours.inputs[kDiffuse]);
   if (flags.specular) Put(frame, place, kSpecularAttribute, colours.inputs[kSpecular]);
@@ -184,14 +184,14 @@ void SwVertexPath::PutRest(FrameWriter* frame, uint32_t place, const Corner& cor
 }
 
 void SwVertexPath::Point(const Corner& corner) {
-  FrameWriter frame(buffer_, kMostAttributes * kAttributeWords);
+  PacketFrame frame(buffer_, kMostAttributes * kAttributeWords);
   SwEmitVertex(&frame, 0, corner, corner, TRUE);
 }
 
 // The rasteriser takes coordinates from three corners, and the place from the fourth.
 void SwVertexPath::Square(const Corner& corner, float size) {
   const Vec4& middle = corner.inputs[kPosition];
-  FrameWriter frame(buffer_, (3 * kMostAttributes + 2) * kAttributeWords);
+  PacketFrame frame(buffer_, (3 * kMostAttributes + 2) * kAttributeWords);
   for (uint32_t i = 0; i < 3; ++i) {
     Corner own = corner;
     if (state_.vertex.flags.pointSprites)
@@ -204,7 +204,7 @@ void SwVertexPath::Square(const Corner& corner, float size) {
 }
 
 void SwVertexPath::Line(const Corner& a, const Corner& b, const Corner& colours) {
-  FrameWriter frame(buffer_, 2 * kMostAttributes * kAttributeWords);
+  PacketFrame frame(buffer_, 2 * kMostAttributes * kAttributeWords);
   SwEmitVertex(&frame, 0, a, ColoursOf(a, colours), FALSE);
   SwEmitVertex(&frame, 1, b, ColoursOf(b, colours), TRUE);
 }
@@ -233,7 +233,7 @@ void SwVertexPath::Triangle(uint32_t a, uint32_t b, uint32_t c, BOOL isReversed,
     for (const Corner& corner : corners) haveSizes ? Square(corner, SwPointSize(corner, FALSE)) : Point(corner);
     return;
   }
-  FrameWriter frame(buffer_, 3 * kMostAttributes * kAttributeWords);
+  PacketFrame frame(buffer_, 3 * kMostAttributes * kAttributeWords);
   for (uint32_t i = 0; i < 3; ++i) SwEmitVertex(&frame, i, corners[i], ColoursOf(corners[i], corners[0]), i == 2);
 }
 

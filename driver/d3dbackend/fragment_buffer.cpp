@@ -205,7 +205,7 @@ void HwStateResolveAccel(CHwStateTranslator* state) {
 
   buffer->rangeStartFlags = kRangeFramed;
   {
-    FrameWriter frame(buffer, 5 + 5 + 4);
+    PacketFrame frame(buffer, 5 + 5 + 4);
     frame.Emit<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(armed.addresses[0], armed.layouts[0],
                                                                                armed.addresses[2], armed.layouts[2]);
     frame.Emit<kPktSurface1, kPktSurface1 + 1, kPktDepthTest, kPktFragmentMode>(armed.addresses[1], armed.layouts[1],

@@ -120,7 +120,7 @@ BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour,
   buffer->rangeStartFlags = kRangeFramed;
   uint32_t serial;
   {
-    FrameWriter frame(buffer, 10);
+    PacketFrame frame(buffer, 10);
     if (flags & kFlushFenceFirst) {
       serial = NextFenceSerial(shared);
       frame.Emit<kPktControl, kPktControl, kPktFenceTag, kPktFenceTag>(kLeadingFence, kLeadingFlush,

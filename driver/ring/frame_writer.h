@@ -30,10 +30,10 @@ class PacketWriter {
 };
 
 // One frame of the indirect buffer. Without a packet nothing is left of it.
-class FrameWriter : public PacketWriter {
+class PacketFrame : public PacketWriter {
  public:
-  FrameWriter(CIndirectCmdBuffer* buffer, uint32_t mostWords) : PacketWriter(buffer, 1 + mostWords), header_(next_++) {}
-  ~FrameWriter() {
+  PacketFrame(CIndirectCmdBuffer* buffer, uint32_t mostWords) : PacketWriter(buffer, 1 + mostWords), header_(next_++) {}
+  ~PacketFrame() {
     uint32_t words = next_ - header_ - 1;
     if (words != 0)
       *header_ = words - 1;

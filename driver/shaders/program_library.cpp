@@ -66,7 +66,7 @@ uint32_t EmitSyncFence(CAdapter* adapter) {
   CIndirectCmdBuffer* buffer = adapter->indirectBuffer;
   uint32_t serial;
   {
-    FrameWriter frame(buffer, 2);
+    PacketFrame frame(buffer, 2);
     serial = NextFenceSerial(adapter->shared);
     frame.Emit<kPktFenceTag>(serial | kTagWriteBack | kTagNotification);
   }

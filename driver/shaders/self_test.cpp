@@ -13,14 +13,14 @@ constexpr uint32_t kTestImageBytes = 4812;
 
 // The one element of the test's vertices.
 void ConstRecordEmit(CIndirectCmdBuffer* buffer) {
-  FrameWriter frame(buffer, 2 + 5);
+  PacketFrame frame(buffer, 2 + 5);
   frame.Emit<kPktElementStart>(0);
   frame.Emit<kPktElement, kPktElement, kPktElement, kPktElement>(0x83C00000, 0, 0, 0);
 }
 
 void StartProgram(CIndirectCmdBuffer* buffer, uint32_t start) {
   constexpr uint32_t kStopped = kProgramsStopped | 0x28;
-  FrameWriter frame(buffer, 4 + 5 + 2);
+  PacketFrame frame(buffer, 4 + 5 + 2);
   frame.Emit<kPktStream, kPktStreamStride, kPktPrimitive>(0, 4, 0x2305C);
   frame.Emit<kPktProgramControl, kPktProgramControl, kPktVertexProgram, kPktPatternStart>(kStopped, kStopped,
                                                                                                start, start);

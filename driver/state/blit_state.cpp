@@ -63,7 +63,7 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
   uint32_t changed = library->TakeMemoryChange() ? kProgramsChanged : 0;
 
   {
-    FrameWriter frame(buffer, 40);
+    PacketFrame frame(buffer, 40);
     // A vertex program of one part is entered at its start everywhere.
     if (programs.Has(kVertexProgram))
       frame.Emit<kPktPatternStart>(
@@ -116,7 +116,7 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
     EmitPrograms(block, buffer);
     BltStateSuspendUnits(block, 0);
   } else if (groups & kGroupClipControl) {
-    FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
+    PacketFrame(buffer, 2).Emit<kPktClipControl>(block->clipControl);
   }
   if (CShaderConstCache* constants = block->constants; constants && groups & kBltGroups) {
     if (groups & kGroupAllConstants) ShaderConstMarkAll(constants, buffer->adapter);
@@ -141,7 +141,7 @@ void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer) {
 
   // The fourth corner stands for all vertices.
   constexpr uint32_t kOne = FloatWord(1);
-  FrameWriter frame(buffer, 5 * (4 + 2 + 1));
+  PacketFrame frame(buffer, 5 * (4 + 2 + 1));
   auto attribute = [&](uint32_t index, uint32_t rest) {
     frame.Packet(PacketHeader(kPktVertex0 + 3, kPktVertexZ, kPktVertexY, static_cast<uint8_t>(index)), kOne, rest, rest,
                  rest);

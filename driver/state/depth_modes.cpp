@@ -15,7 +15,7 @@ void SendMode(CIndirectCmdBuffer* buffer, uint32_t mode) {
   MiniportShared* shared = buffer->adapter->shared;
   buffer->rangeStartFlags = kRangeFramed;
   {
-    FrameWriter frame(buffer, 7);
+    PacketFrame frame(buffer, 7);
     // Packed depths have to reach memory in the mode in which they were written.
     if (buffer->adapter->engineState->packsDepth) {
       const uint32_t serial = NextFenceSerial(shared);
@@ -53,7 +53,7 @@ void ClearDepthSurface(CIndirectCmdBuffer* buffer, uint32_t value) {
   const uint32_t mode = IsLaterChip(adapter->chipWord) && !owner->packsDepth ? kUncompressed : 0;
   buffer->rangeStartFlags = kRangeFramed;
   {
-    FrameWriter frame(buffer, 8);
+    PacketFrame frame(buffer, 8);
     if (owner->packsDepth) {
       const uint32_t serial = NextFenceSerial(shared);
       frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag>(kControlDepthFlush, serial | kTagWriteBack, serial);

@@ -110,7 +110,7 @@ constexpr WorkaroundPass kPassB = {0x5000F5, FloatWord(10), FloatWord(10), Float
 void StageWorkaroundBody(CEngineStateOwner* owner, uint32_t control) {
   const TexStageBlock& textures = owner->current->textures;
   {
-    FrameWriter frame(owner->buffer, 3 + 5 * kStages + 10);
+    PacketFrame frame(owner->buffer, 3 + 5 * kStages + 10);
     if (IsLater(owner)) frame.Emit<kPktSampleScale, kPktControl>(FloatWord(16), control);
     for (uint32_t k = 0; k < textures.stageCount; ++k) {
       const StageRecord& stage = textures.stages[k];
@@ -141,7 +141,7 @@ void StageWorkaround(CEngineStateOwner* owner, const WorkaroundPass& pass) {
   if (isFirst) layout = (layout & ~0x3F000000u) | 0x32000000;
 
   {
-    FrameWriter frame(buffer, 3 + 5 + 5);
+    PacketFrame frame(buffer, 3 + 5 + 5);
     if (isFirst) {
       frame.Emit<kPktWriteMask, kPktFogControl>(0, 0);
       MarkGroups(owner, kGroupFog);
@@ -154,7 +154,7 @@ void StageWorkaround(CEngineStateOwner* owner, const WorkaroundPass& pass) {
   StageWorkaroundBody(owner, pass.control);
 
   {
-    FrameWriter frame(buffer, 30);
+    PacketFrame frame(buffer, 30);
     frame.Emit<kPktVertex0 + 3, kPktVertexY, kPktVertexX, kPktVertex0 + 1>(0, pass.firstY, pass.firstX, 0);
     if (isFirst)
       frame.Emit<kPktVertexX, kPktVertex0 + 2, kPktVertexY, kPktVertexX>(pass.secondX, 0, pass.secondY, pass.secondX);
@@ -355,7 +355,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   CAdapter* adapter = owner->adapter;
   CIndirectCmdBuffer* buffer = owner->buffer;
   if (!(adapter->chipWord & kVariantsWithPrograms)) {
-    if (owner->fixes & kFixFormats) FrameWriter(buffer, 2).Emit<kPktFormatsChanged>(flag);
+    if (owner->fixes & kFixFormats) PacketFrame(buffer, 2).Emit<kPktFormatsChanged>(flag);
     DmaFlush(buffer);
     return;
   }
@@ -372,7 +372,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   const bool isLate = IsLater(owner);
   const uint32_t control = current ? current->target.control : owner->shared->controlMode;
   {
-    FrameWriter frame(buffer, 2 + 5 + 4 + 3 + 8 + 2 + 25 + 5);
+    PacketFrame frame(buffer, 2 + 5 + 4 + 3 + 8 + 2 + 25 + 5);
     frame.Emit<kPktSpacer>(0);
     frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
         kProgramsStopped, kProgramsStopped, changed, 8192);
@@ -404,7 +404,7 @@ void EngineModeSetup(CEngineStateOwner* owner) {
   MiniportShared* shared = owner->shared;
   const uint32_t command = (owner->pendingSetup & ~(8u | kSetupDrains)) | 6;
   const uint32_t mode = shared->controlMode;
-  FrameWriter frame(owner->buffer, 5 + 4 + 3);
+  PacketFrame frame(owner->buffer, 5 + 4 + 3);
   if (owner->setupFencePair) {
     uint32_t serial = NextFenceSerial(shared);
     frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(command, serial | kTagWriteBack, serial, mode);

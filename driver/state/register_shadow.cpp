@@ -157,7 +157,7 @@ template <const auto& rows>
 template <const auto& rows>
 void EmitGroups(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   if (!(shadow->dirty[0].groups[0] & GroupsOf(rows))) return;
-  FrameWriter frame(buffer, 5 * std::size(rows));
+  PacketFrame frame(buffer, 5 * std::size(rows));
   WriteGroups<rows>(shadow, frame);
 }
 
@@ -167,7 +167,7 @@ void EmitFog(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   const FogBlock& fog = shadow->fog;
   bool isByTable = fog.control & 1 && fog.control & 6;
   if (dirty & kGroupFogTable && isByTable) {
-    FrameWriter frame(buffer, 5 * std::size(fog.table) / 4);
+    PacketFrame frame(buffer, 5 * std::size(fog.table) / 4);
     for (uint32_t i = 0; i < std::size(fog.table); i += 4)
       frame.Emit<kPktFogTable, kPktFogTable, kPktFogTable, kPktFogTable>(fog.table[i], fog.table[i + 1],
                                                                          fog.table[i + 2], fog.table[i + 3]);
@@ -178,7 +178,7 @@ void EmitFog(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 void EmitVertices(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   uint32_t& dirty = shadow->dirty[0].groups[0];
   const VertexFetchBlock& vertices = shadow->vertices;
-  FrameWriter frame(buffer, 5 * std::size(kVertexGroups) + 2 + 5 * std::size(vertices.elements) / 4 + 2);
+  PacketFrame frame(buffer, 5 * std::size(kVertexGroups) + 2 + 5 * std::size(vertices.elements) / 4 + 2);
   WriteGroups<kVertexGroups>(shadow, frame);
   if (dirty & kGroupElements) {
     frame.Emit<kPktElementStart>(0);
@@ -195,7 +195,7 @@ void EmitTarget(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   uint32_t& dirty = shadow->dirty[0].groups[0];
   if (!(dirty & (GroupsOf(kTargetGroups) | kGroupClockRatio))) return;
   MiniportShared* shared = buffer->adapter->shared;
-  FrameWriter frame(buffer, 5 + 5 * std::size(kTargetGroups));
+  PacketFrame frame(buffer, 5 + 5 * std::size(kTargetGroups));
   if (dirty & kGroupClockRatio) {
     // The ratio changes while the engine is idle; the fence has replaced the control mode.
     uint32_t serial = NextFenceSerial(shared);
@@ -210,7 +210,7 @@ void EmitTarget(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 void EmitRectangle(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   if (!(dirty.groups[0] & kGroupRectangle)) return;
-  FrameWriter frame(buffer, 4);
+  PacketFrame frame(buffer, 4);
   if (dirty.alternateTarget) WriteRegisters<kPktDestination, kPktSource, kPktDraw>(shadow, frame);
   else WriteRegisters<kPktDestination, kPktSource, kPktSize>(shadow, frame);
   dirty.groups[0] &= ~kGroupRectangle;
@@ -291,7 +291,7 @@ void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 
 void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
-  FrameWriter frame(buffer, 16);
+  PacketFrame frame(buffer, 16);
   if (dirty.kind == kEmitFill) {
     WriteRegisters<kPktSurface1, kPktSurface1 + 1, kPktColour>(shadow, frame);
     WriteRegisters<kPktControl, kPktDestination, kPktWriteMask, kPktDraw>(shadow, frame);

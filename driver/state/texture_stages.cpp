@@ -123,7 +123,7 @@ void EnableStages(TexStageBlock* block, bool isLate, PacketWriter& out) {
 
 void EmitSampler(const TexStageBlock& block, uint32_t k, uint32_t groups, CIndirectCmdBuffer* buffer) {
   const SamplerRecord& sampler = block.samplers[k];
-  FrameWriter frame(buffer, 10);
+  PacketFrame frame(buffer, 10);
   frame.Emit<kPktStageInput, kPktStageAlphaInput, kPktStageOutput, kPktStageAlphaOutput>(
       sampler.input | kCombinerNames[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
   if (groups & kSamplerConstants)
@@ -139,7 +139,7 @@ void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   }
   if (dirty & kCountChanged && block->assigned) {
     uint32_t end = block->samplerCount > 5 ? kSamplers : 5;
-    FrameWriter frame(buffer, 3 * kSamplers);
+    PacketFrame frame(buffer, 3 * kSamplers);
     for (uint32_t k = block->samplerCount; k < end; ++k) {
       SamplerDefaults(&block->samplers[k]);  // but for the constants, which the engine keeps
       frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kCombinerNames[k], kSamplerOutput);
@@ -232,13 +232,13 @@ void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   if (!SettingValue(adapter->settings, Setting::TEEnable)) block->stageCount = 0;
 
   if (dirty[0] & kGroupSampleScale) {
-    FrameWriter(buffer, 2).Emit<kPktSampleScale>(block->sampleScale);
+    PacketFrame(buffer, 2).Emit<kPktSampleScale>(block->sampleScale);
     dirty[0] &= ~kGroupSampleScale;
   }
 
   if (uint32_t marks = TexStageBlockMarks(*block)) {
     bool isLate = IsLaterChip(adapter->chipWord);
-    FrameWriter frame(buffer, 3 + kStages * 15 + 10);
+    PacketFrame frame(buffer, 3 + kStages * 15 + 10);
     frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
     for (uint32_t k = 0; k < block->stageCount; ++k) {
       if (uint32_t groups = marks >> 3 * k & kStageAll) EmitStage(*block, k, groups, isLate, frame);

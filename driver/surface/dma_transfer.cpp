@@ -493,7 +493,7 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
   const uint32_t control = CopyControl(destination == source, *request);
   buffer->rangeStartFlags = kRangeFramed;
   {
-    FrameWriter frame(buffer, 14);
+    PacketFrame frame(buffer, 14);
     frame.Emit<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(
         SurfaceAddress(destination), SurfaceWords(destination), SurfaceAddress(source), SurfaceWords(source));
     frame.Emit<kPktWriteMask>(request->mask);
