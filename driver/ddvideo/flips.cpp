@@ -30,7 +30,7 @@ ScreenFlip FlipTo(CSurface* target, DWORD flags) {
 [[gnu::always_inline]] static inline bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
   return CanFlip(pdev) && surface->width == static_cast<uint32_t>(pdev->width) &&
          surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel &&
-         IsDisplayable(surface);
+         GpuResourceIsDisplayable(surface);
 }
 
 bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScreen(pdev, surface); }

@@ -77,7 +77,7 @@ BOOL CVideoPort::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const 
   const auto find = [this](DD_SURFACE_INT** list, uint32_t i) -> CSurface* {
     CSurface* surface = list[i] ? DdSurfaceOf(list[i]->lpLcl) : nullptr;
     const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPackedYuv(*surface->format) &&
-                          IsDisplayable(surface) && surface->surfaceFlags & kSurfaceOfVideoPort;
+                          GpuResourceIsDisplayable(surface) && surface->surfaceFlags & kSurfaceOfVideoPort;
     return isUsable ? surface : nullptr;
   };
   const uint32_t count = !data.lplpDDSurface ? 0 : plan->flips ? data.dwNumAutoflip : 1;
@@ -174,8 +174,8 @@ BOOL CVideoPort::IsForVbi(const CSurface* surface) const {
 }
 
 BOOL CVideoPort::CanTake(const CSurface* surface) const {
-  if (surface->pdev != pdev_ || !surface->block || !IsPackedYuv(*surface->format) || !IsDisplayable(surface) ||
-      !(surface->surfaceFlags & kSurfaceOfVideoPort))
+  if (surface->pdev != pdev_ || !surface->block || !IsPackedYuv(*surface->format) ||
+      !GpuResourceIsDisplayable(surface) || !(surface->surfaceFlags & kSurfaceOfVideoPort))
     return FALSE;
   if (IsForVbi(surface)) return surface->width >= vbiWidth_ && surface->height >= plan_.vbiLines;
   return surface->width >= plan_.columns && surface->height >= plan_.lines * (plan_.isInterleaved ? 2 : 1);

@@ -143,7 +143,7 @@ CHeadFlipController::~CHeadFlipController() {
 }
 
 uint32_t CHeadFlipController::FlipSurfaceAddress(const CSurface* surface) const {
-  return IsDisplayable(surface) ? surface->placementWord & ~3u : kAnyAddress;
+  return GpuResourceIsDisplayable(surface) ? surface->placementWord & ~3u : kAnyAddress;
 }
 
 BOOL CHeadFlipController::FlipSubmitDeferred(BOOL immediate, uint32_t mask) {
@@ -187,7 +187,7 @@ void COverlayFlipController::Reset(CSurface* surface, uint32_t) {
 }
 
 uint32_t COverlayFlipController::FlipSurfaceAddress(const CSurface* surface) const {
-  return IsDisplayable(surface) ? surface->placementWord & ~3u : kAnyAddress;
+  return GpuResourceIsDisplayable(surface) ? surface->placementWord & ~3u : kAnyAddress;
 }
 
 BOOL COverlayFlipController::FlipSubmitDeferred(BOOL immediate, uint32_t mask) {

@@ -196,7 +196,7 @@ void ColorConvertSetProcAmp(CColorConvertProgram* program, const ProcAmp* procAm
 
 // ---- Gamma ----------------------------------------------------------------------------------------------------------
 
-BOOL ChebyshevPowerFit(double gamma, double a, double b, uint32_t degree, double* coefficients) {
+BOOL ChebyshevFit(double gamma, double a, double b, uint32_t degree, double* coefficients) {
   constexpr uint32_t kMaxDegree = 4;
   constexpr double kPi = 3.1415927410125732;
   // T0 to T4 by their powers.
@@ -276,8 +276,8 @@ BOOL CGammaProgram::Build() {
   const bool isSplit = gammaMode == TwoPieces;
   double fits[3][9] = {};
   for (uint32_t i = 0; i < 3; ++i) {
-    ChebyshevPowerFit(gammas[i], isSplit ? kSmallest : 0, isSplit ? kSplit : 1, 3, fits[i]);
-    if (isSplit) ChebyshevPowerFit(gammas[i], kSplit, 1, 4, fits[i] + 4);
+    ChebyshevFit(gammas[i], isSplit ? kSmallest : 0, isSplit ? kSplit : 1, 3, fits[i]);
+    if (isSplit) ChebyshevFit(gammas[i], kSplit, 1, 4, fits[i] + 4);
   }
 
   const GammaStage* rows = isSplit ? kTwoPieces : kOnePiece;

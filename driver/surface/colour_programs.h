@@ -57,4 +57,4 @@ BOOL GammaSet(CGammaProgram* program, double gamma, uint32_t channels);
 
 // Coefficients of the polynomial in x, up to the degree, that comes close to x^gamma between a and b. FALSE for degrees
 // above 4.
-BOOL ChebyshevPowerFit(double gamma, double a, double b, uint32_t degree, double* coefficients);
+BOOL ChebyshevFit(double gamma, double a, double b, uint32_t degree, double* coefficients);

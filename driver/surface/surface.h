@@ -307,7 +307,7 @@ inline RECTL WholeOf(const CSurface* surface) {
 }
 
 // Outputs can read it where it lies.
-inline bool IsDisplayable(const CSurface* surface) {
+inline bool GpuResourceIsDisplayable(const CSurface* surface) {
   constexpr uint32_t kKinds = 1u << static_cast<uint32_t>(MemoryKind::Local) |
                               1u << static_cast<uint32_t>(MemoryKind::LocalWindowed) |
                               1u << static_cast<uint32_t>(MemoryKind::Commands);

@@ -75,7 +75,7 @@ void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
 // The overlay shows the head's film. In its place it can show one that lies in memory as that does.
 bool CanTakeTurns(const ClientResource* film, const ClientResource* other) {
   const CSurface &first = *film->surface, &second = *other->surface;
-  return film->memory->special == kSpecialFilm && IsDisplayable(&second) && second.height >= first.height &&
+  return film->memory->special == kSpecialFilm && GpuResourceIsDisplayable(&second) && second.height >= first.height &&
          second.layouts[kUsageOverlay].widthFormat == first.layouts[kUsageOverlay].widthFormat;
 }
 
