@@ -146,7 +146,7 @@ void SurfaceViewSyncTarget(CSurfaceView* view) {
 
 void RenderTargetsFinish(CAdapter* adapter) {
   BoardRendering& board = adapter->rendering;
-  FragmentBufferRelease(adapter);
+  HwStateReleaseAccel(adapter);
   if (board.fastCleared) TargetViewFlush(board.fastCleared);
   if (board.compressed) DepthViewFlush(board.compressed);
 }

@@ -162,11 +162,11 @@ void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_
   BoardRendering& board = state->adapter->rendering;
   board.hasNoFragments = FALSE;  // since the last search others may have given memory back
   if (bytes <= board.fragmentBytes) return;
-  FragmentBufferRelease(state->adapter);
+  HwStateReleaseAccel(state->adapter);
   board.fragmentBytes = bytes;
 }
 
-void FragmentBufferRelease(CAdapter* adapter) {
+void HwStateReleaseAccel(CAdapter* adapter) {
   BoardRendering& board = adapter->rendering;
   if (board.fragmentUser) HwStateResolveAccel(board.fragmentUser);
   if (board.fragments && board.contexts) ContextsForgetFragments(adapter);
@@ -217,7 +217,7 @@ void HwStateResolveAccel(CHwStateTranslator* state) {
   // No shadow has seen these writes.
   constexpr uint32_t kWritten = kGroupTarget | kGroupDepthSurface | kGroupDepthTest | kGroupClip;
   EngineStateMarkDirty(adapter->engineState, kWritten, kWritten);
-  FlushTargets(adapter, kFlushColour | kFlushDepth, armed.colour, armed.depth);
+  SurfaceFlushFence(adapter, kFlushColour | kFlushDepth, armed.colour, armed.depth);
   adapter->rendering.fragments->block->lastUse = armed.colour->surface->block->lastUse;
 }
 

@@ -8,5 +8,5 @@
 // The last step of a translation: chooses how edges are drawn, and gives the shadow the words that depend on it.
 void HwStateTranslateAccel(CHwStateTranslator* state, const ColourOutputState& colour);
 
-// Before the board's memory goes. The next draw that needs the buffer makes it again.
-void FragmentBufferRelease(CAdapter* adapter);
+// Frees the buffer, before the board's memory goes. The next draw that needs it makes it again.
+void HwStateReleaseAccel(CAdapter* adapter);

@@ -34,7 +34,7 @@ void HwStateShutdown(CHwStateTranslator* state) {
   --board.contexts;
   if (board.current == state) board.current = nullptr;
   if (!board.contexts) {
-    FragmentBufferRelease(state->adapter);
+    HwStateReleaseAccel(state->adapter);
     board.fragmentBytes = 0;
   }
   state->colour = state->depth = nullptr;
@@ -96,7 +96,7 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
 }
 
 [[gnu::noinline]] static BOOL FlushMovedDepths(CHwStateTranslator* state, uint32_t flags) {
-  const BOOL isDone = FlushTargets(state->adapter, flags, state->colour, state->depth);
+  const BOOL isDone = SurfaceFlushFence(state->adapter, flags, state->colour, state->depth);
   CopyDepths(state, FALSE);
   state->hasMovedDepths = FALSE;
   return isDone;
@@ -104,10 +104,10 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
 
 BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
   if (state->hasMovedDepths) [[unlikely]] return FlushMovedDepths(state, flags);
-  return FlushTargets(state->adapter, flags, state->colour, state->depth);
+  return SurfaceFlushFence(state->adapter, flags, state->colour, state->depth);
 }
 
-BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {
+BOOL SurfaceFlushFence(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {
   const BOOL waitsForKick = (flags & kFlushWithNextKick) != 0;
   flags &= ~kFlushWithNextKick;
   if (!colour) flags &= ~kFlushColour;

@@ -150,7 +150,7 @@ CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* recor
   return view;
 }
 
-void SurfaceViewsSetColorKey(const CSurface* surface) {
+void SurfaceViewSetColorKey(const CSurface* surface) {
   for (CSurfaceView* view = surface->view3d; view; view = view->nextOfSurface) {
     view->hasColourKey = surface->hasSourceKey;
     view->colourKey = surface->sourceKey;

@@ -93,7 +93,7 @@ void BuildSystemView(CSurfaceView* view, const SystemImage& image);
 // The one that a program has of a surface; null: it doesn't know the surface.
 CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* record);
 // The surface has another key. Each program that uses it hears of that.
-void SurfaceViewsSetColorKey(const CSurface* surface);
+void SurfaceViewSetColorKey(const CSurface* surface);
 
 // What a unit that filters reads of a cube: with the setting "HqCubemaps" a counterpart whose faces have borders. The
 // view's own surface otherwise. Blits may go on behind this.

@@ -20,7 +20,7 @@ inline void ChangeWord(uint32_t* word, uint32_t value, uint32_t group, CHw3dShad
 }
 
 // As EmitTargetFlush, for views that needn't be bound any more.
-BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth);
+BOOL SurfaceFlushFence(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth);
 
 // Stencils of seven bits. Programs count with eight: masks of all ones stay that, other values are halved.
 constexpr bool IsMaskOfOnes(uint32_t value) { return (value & (value + 1)) == 0; }

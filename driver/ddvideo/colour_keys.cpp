@@ -23,7 +23,7 @@ DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data) {
   }
   if (pdev->enabled && surface && data->dwFlags & DDCKEY_SRCBLT) {
     SurfaceSetSrcBltKey(surface, data->ckNew.dwColorSpaceLowValue);
-    SurfaceViewsSetColorKey(surface);
+    SurfaceViewSetColorKey(surface);
   }
   return DDHAL_DRIVER_NOTHANDLED;
 }

@@ -398,7 +398,7 @@ uint32_t PacketColourKeys(ClientRun& run, uint32_t count) {
     const uint32_t key = run.reader.Word();
     if (!resource || !resource->surface) continue;
     SurfaceSetSrcBltKey(resource->surface, key);
-    SurfaceViewsSetColorKey(resource->surface);
+    SurfaceViewSetColorKey(resource->surface);
   }
   return kClientDone;
 }
