@@ -73,7 +73,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     {DdDriverModuleInit, DdDriverModuleCleanup},
     {FormatModuleInit, FormatModuleCleanup},
     {ProgramLibModuleInit, ProgramLibModuleUninit},
-    {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup},
+    {DisplayHeadsCreate, DisplayHeadsDestroy},
     {D3dHandleTablesModuleInit, D3dHandleTablesModuleCleanup},
     {FlipControllersCreate, FlipControllersDelete},
     {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup},

@@ -243,7 +243,7 @@ BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown) {
   const OutputRecord& record = *DisplayHeadShownOutput(head);
   const LONG left = static_cast<LONG>(record.viewX), top = static_cast<LONG>(record.viewY);
   const RECTL view = {left, top, left + pdev->width / factor, top + pdev->height / factor};
-  *shown = TurnedPart(view, {pdev->width, pdev->height}, head->currentMode.rotation);
+  *shown = RotateRect(view, {pdev->width, pdev->height}, head->currentMode.rotation);
   return TRUE;
 }
 

@@ -108,7 +108,7 @@ bool ComputeScaledView(HeadView* view, const CDisplayConfig* config, const RECTL
   const bool isForView = DisplayHasView(head->adapter->displayConfigs, head);
   SIZEL desktop;
   if (isForView != (config->type == kConfigPartnerView) || !head->scaler ||
-      !ScalerGetRects(head->scaler, &view->source, &view->view, &desktop)) {
+      !HeadScalerRects(head->scaler, &view->source, &view->view, &desktop)) {
     return false;
   }
   view->size = {RectWidth(view->view), RectHeight(view->view)};

@@ -37,4 +37,4 @@ void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle*
 void ScalerSetGrey(CBackEndScaler* scaler, BOOL on);
 // Where the picture appears on the output, what is shown of the source, and the source's size. FALSE when it shows
 // none.
-BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole);
+BOOL HeadScalerRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole);

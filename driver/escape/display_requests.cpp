@@ -484,7 +484,7 @@ uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& a
   if (head->trial) return taken;
   if (taken & 2 && !StoreBorders(pdev, head, &asked.values[4])) taken &= ~2u;
   if (taken & 4 && !MiniportSetParam(pdev, kParameterHasNoBorders, asked.values[8])) taken &= ~4u;
-  if (taken) DisplayBordersChanged(pdev->displayConfigs);
+  if (taken) ScalerReconfigure(pdev->displayConfigs);
   return taken;
 }
 

@@ -209,7 +209,7 @@ TEST(DisplayConfigs, TurnPartsWithTheDesktop) {
   constexpr std::array<LONG, 4> kTurned[] = {
       {10, 20, 40, 90}, {30, 10, 100, 40}, {160, 30, 190, 100}, {20, 160, 90, 190}};
   for (uint32_t turns = 0; turns < 4; ++turns) {
-    const RECTL part = TurnedPart({10, 20, 40, 90}, {200, 120}, turns);
+    const RECTL part = RotateRect({10, 20, 40, 90}, {200, 120}, turns);
     EXPECT_EQ((std::array{part.left, part.top, part.right, part.bottom}), kTurned[turns]) << turns;
   }
 }

@@ -482,6 +482,6 @@ void ScalerSetGrey(CBackEndScaler* scaler, BOOL on) {
   scaler->AwaitTimer();
 }
 
-BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole) {
+BOOL HeadScalerRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole) {
   return scaler->record->isEnabled && scaler->GetRects(place, source, whole);
 }

@@ -17,7 +17,7 @@ class CBackEndScaler : public DevObject {
 
   SIZEL OutputSize() const { return {parameters.size.cx / zoom.cx, parameters.size.cy / zoom.cy}; }
   CPdev* Followed() const;  // while it is on
-  // See ScalerGetRects.
+  // See HeadScalerRects.
   BOOL GetRects(RECTL* place, RECTL* source, SIZEL* whole) const;
 
   BOOL Enable(CPdev* device);

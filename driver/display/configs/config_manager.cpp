@@ -791,13 +791,13 @@ CDisplayConfigManager* CreateManager(CPdev* pdev) {
 
 }  // namespace
 
-BOOL DisplayHeadsModuleInit(CPdev* pdev) {
+BOOL DisplayHeadsCreate(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (IsSolePdev(pdev)) adapter->displayConfigs = CreateManager(pdev);
   CDisplayConfigManager* manager = adapter->displayConfigs;
   if (!manager) return FALSE;
   if (pdev->headIndex >= std::size(manager->heads)) {
-    DisplayHeadsModuleCleanup(pdev);
+    DisplayHeadsDestroy(pdev);
     return FALSE;
   }
   pdev->displayConfigs = manager;
@@ -807,7 +807,7 @@ BOOL DisplayHeadsModuleInit(CPdev* pdev) {
   return TRUE;
 }
 
-void DisplayHeadsModuleCleanup(CPdev* pdev) {
+void DisplayHeadsDestroy(CPdev* pdev) {
   ConfigBlockCacheRelease(pdev);
   if (pdev->displayHead && IsOnlyPdevOnHead(pdev)) pdev->displayHead->initialised = 0;
   pdev->displayConfigs = nullptr;
@@ -947,7 +947,7 @@ BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* he
   return done;
 }
 
-void DisplayBordersChanged(CDisplayConfigManager* manager) {
+void ScalerReconfigure(CDisplayConfigManager* manager) {
   for (uint32_t head = 0; head < 2; ++head) {
     CDisplayConfig* config = ShownOf(manager, manager->heads[head]);
     CBackEndScaler* scaler = manager->heads[head]->scaler;

@@ -19,8 +19,8 @@ class CDisplayConfigManager : public DevObject {
 };
 
 // Heads, notification lists and manager: they live as long as the board has a device.
-BOOL DisplayHeadsModuleInit(CPdev* pdev);
-void DisplayHeadsModuleCleanup(CPdev* pdev);
+BOOL DisplayHeadsCreate(CPdev* pdev);
+void DisplayHeadsDestroy(CPdev* pdev);
 
 // ---- Questions ------------------------------------------------------------------------------------------------------
 
@@ -72,4 +72,4 @@ enum SwitchAction : uint32_t {
 constexpr uint32_t ActionOfHead(SwitchAction action, uint32_t head) { return action << (head ? 1 : 0); }
 BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions);
 // An output's borders have changed: scaled pictures are placed anew between them.
-void DisplayBordersChanged(CDisplayConfigManager* manager);
+void ScalerReconfigure(CDisplayConfigManager* manager);

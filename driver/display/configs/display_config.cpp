@@ -202,7 +202,7 @@ uint32_t DispCfgOutputKind(const CDisplayConfig* config) {
   return record != kNoOutputRecord && config->outputs[record].flags & kOutputPaired ? 2 : 1;
 }
 
-RECTL TurnedPart(const RECTL& part, SIZEL desktop, uint32_t quarterTurns) {
+RECTL RotateRect(const RECTL& part, SIZEL desktop, uint32_t quarterTurns) {
   const auto [left, top, right, bottom] = part;
   const LONG width = desktop.cx, height = desktop.cy;
   switch (quarterTurns) {

@@ -100,7 +100,7 @@ inline SIZEL ModeCellSize(const ModeRecord& mode, bool isTurned = false) {
 }
 
 // Where a part of the desktop lies in the picture that shows it turned.
-RECTL TurnedPart(const RECTL& part, SIZEL desktop, uint32_t quarterTurns);
+RECTL RotateRect(const RECTL& part, SIZEL desktop, uint32_t quarterTurns);
 
 // ---- Questions ------------------------------------------------------------------------------------------------------
 

@@ -109,7 +109,7 @@ void CDisplayConfigType2::ShowView() {
 // The views were placed for the whole desktop.
 void CDisplayConfigType2::AfterViews() {
   if (factor_ == 1) return;
-  const RECTL part = TurnedPart(viewport_.view, desktop_, mode.rotation);
+  const RECTL part = RotateRect(viewport_.view, desktop_, mode.rotation);
   for (const HeadView& view : views_->views) {
     HeadViewSetRect(views_, this, view.index, part);
     HeadViewZoom(views_, this, factor_, view.index);
