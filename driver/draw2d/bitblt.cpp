@@ -54,12 +54,12 @@ template <class Draw>
 BOOL FillRopTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush) {
   const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, brush));
   return FillOneColour(surface, rect, nullptr, colour, mix,
-                       [&](CPdev*) { EmitFill(surface, rect, mix, colour, mix != kMixCopy); });
+                       [&](CPdev*) { FillSolid(surface, rect, mix, colour, mix != kMixCopy); });
 }
 
 BOOL FillConstTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix) {
   return FillOneColour(surface, rect, nullptr, 0, mix,
-                       [&](CPdev*) { EmitFill(surface, rect, mix, 0, mix == kMixInvert); });
+                       [&](CPdev*) { FillSolid(surface, rect, mix, 0, mix == kMixInvert); });
 }
 
 BOOL FillClipped(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush, CLIPOBJ* clip) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-void SetClient(CWindowDamageNotifier* notifier, const WNDOBJ* object) {
+void DamageNotifierSetClient(CWindowDamageNotifier* notifier, const WNDOBJ* object) {
   notifier->origin = {object->rclClient.left, object->rclClient.top};
   notifier->client = object->rclClient;
   if (object->coClient.iDComplexity != DC_TRIVIAL &&
@@ -24,11 +24,11 @@ void DDICALL DamageNotifierWindowChange(WNDOBJ* object, ULONG changes) {
     notifier->object = nullptr;  // it goes by itself
     delete notifier;
   } else if (changes & WOC_RGN_CLIENT) {
-    SetClient(notifier, object);
+    DamageNotifierSetClient(notifier, object);
   }
 }
 
-BOOL Watch(CWindowDamageNotifier* notifier, SURFOBJ* surface, HWND window, HANDLE userEvent) {
+BOOL DamageNotifierCreate(CWindowDamageNotifier* notifier, SURFOBJ* surface, HWND window, HANDLE userEvent) {
   WNDOBJ* object = EngCreateWnd(surface, window, DamageNotifierWindowChange, WO_RGN_CLIENT | WO_RGN_UPDATE_ALL, 0);
   if (!object || object == kWndTracked) return FALSE;
   notifier->object = object;
@@ -84,7 +84,7 @@ void DamageNotifierSetup(CPdev* pdev, SURFOBJ* surface, const DamageRequest& req
   });
   auto* notifier = new CWindowDamageNotifier(pdev);
   if (!notifier) return;
-  if (!Watch(notifier, surface, request.window, request.userEvent)) {
+  if (!DamageNotifierCreate(notifier, surface, request.window, request.userEvent)) {
     delete notifier;
     return;
   }

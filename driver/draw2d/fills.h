@@ -55,8 +55,8 @@ inline void ChargeColour(CPdev* pdev, const RECTL& rect) {
 }
 
 // A rectangle in one colour.
-[[gnu::always_inline]] inline void EmitFill(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t colour,
-                                              bool readsTarget) {
+[[gnu::always_inline]] inline void FillSolid(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t colour,
+                                             bool readsTarget) {
   CPdev* pdev = surface->pdev;
   ChargeColour(pdev, rect);
   BindTarget(surface);

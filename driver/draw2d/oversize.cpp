@@ -65,17 +65,17 @@ class CTiledSurface {
   uint32_t width_ = 0, height_ = 0;
 };
 
-// Meanwhile the surface that shows the desktop isn't told of each tile, but of the whole at the end.
-class CTileOperation {
+// A drawing, tile by tile. The surface that shows the desktop isn't told of each tile, but of the whole at the end.
+class CTileOp {
  public:
-  CTileOperation(CDevSurface* target, const RECTL* rect, CLIPOBJ* clip, CPdev* pdev)
+  CTileOp(CDevSurface* target, const RECTL* rect, CLIPOBJ* clip, CPdev* pdev)
       : pdev_(pdev), target_(target), rect_(rect), operation_(pdev) {
     if (!operation_.HasDuties() || operation_.IsDisabled() || !pdev->transform.copiesEnabled) return;
     DrawContextBindSurface(pdev, target, rect, clip, FALSE);
     pdev->transform.copiesEnabled = FALSE;
     holdsCopies_ = true;
   }
-  ~CTileOperation() {
+  ~CTileOp() {
     C2dRenderContext& context = pdev_->transform;
     if (holdsCopies_) {
       context.copiesEnabled = TRUE;
@@ -83,8 +83,8 @@ class CTileOperation {
     }
     operation_.Drew(target_, rect_);
   }
-  CTileOperation(const CTileOperation&) = delete;
-  CTileOperation& operator=(const CTileOperation&) = delete;
+  CTileOp(const CTileOp&) = delete;
+  CTileOp& operator=(const CTileOp&) = delete;
 
   bool IsDisabled() const { return operation_.IsDisabled(); }
 
@@ -117,7 +117,7 @@ Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
   if (!ClipRectTrivial(clip, pso, rect, &visible)) return Tiled::Done;
   CDevLockGuard lock(surface->pdev);
   if (!CanBeTiled(surface, nullptr)) return Tiled::NotTaken;
-  CTileOperation operation(surface, &visible, clip, surface->pdev);
+  CTileOp operation(surface, &visible, clip, surface->pdev);
   if (operation.IsDisabled()) return Tiled::Done;
   CTiledSurface target(pso, surface);
   Tiled result = Tiled::Done;
@@ -175,7 +175,7 @@ Tiled TiledOpRunDst(SURFOBJ* psoDst, SURFOBJ* psoSrc, const RECTL& rect, POINTL 
     return Tiled::NotTaken;
   Tiled result = Tiled::Done;
   {
-    CTileOperation operation(target, &visible, clip, pdev);
+    CTileOp operation(target, &visible, clip, pdev);
     if (!operation.IsDisabled()) {
       CTiledSurface to(psoDst, target), read(psoSrc, isInside ? &view : source);
       const LONG dx = from.x - visible.left, dy = from.y - visible.top;

@@ -67,9 +67,9 @@ void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
   if (!surface->block || surface->layout.Height() <= static_cast<uint32_t>(row)) return;
   C2dOperation operation(pdev);
   if (operation.IsDisabled()) return;
-  EmitFill(surface, {0, row, end, row + 1}, kMixCopy,
-           WidenPixel(surface->format, surface->format == BMF_32BPP ? 0xFF : 0x1F), false);
-  EmitFill(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
+  FillSolid(surface, {0, row, end, row + 1}, kMixCopy,
+            WidenPixel(surface->format, surface->format == BMF_32BPP ? 0xFF : 0x1F), false);
+  FillSolid(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
 }
 
 // The overlay shows the head's film. In its place it can show one that lies in memory as that does.

@@ -95,7 +95,7 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
          y < other->rect.bottom && other->owner->pdev->headIndex == owner->pdev->headIndex;
 }
 
-[[gnu::always_inline]] inline void CHwPointer::MoveOne(int32_t x, int32_t y) {
+[[gnu::always_inline]] inline void CHwPointer::HwPointerMove(int32_t x, int32_t y) {
   place = {x, y};
   bool hasUnit = HasUnit();
   if (!hasUnit && Meets(x, y) && !LeavesUnit(x, y)) [[unlikely]] {
@@ -127,7 +127,7 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
 
 void CHwPointer::Move(int32_t x, int32_t y) {
   for (CHwPointer* pointer = this;;) {
-    pointer->MoveOne(x, y);
+    pointer->HwPointerMove(x, y);
     pointer = pointer->next_;
     if (!pointer) [[likely]] return;
     if (!pointer->image_ && image_) [[unlikely]] pointer->TakeShape(*this);

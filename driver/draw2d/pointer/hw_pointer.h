@@ -61,7 +61,7 @@ class CHwPointer final : public CPointerPlane {
   bool Meets(int32_t x, int32_t y) const;
   bool LeavesUnit(int32_t x, int32_t y) const;
 
-  void MoveOne(int32_t x, int32_t y);
+  void HwPointerMove(int32_t x, int32_t y);  // on this head alone
   void HwPointerClaimUnit();
   void HwPointerLoadPalette();
   void ReloadPalette();

@@ -214,7 +214,8 @@ uint32_t CoverLayout(const CTextRenderer& renderer) {
   return (renderer.imageLayout & kKept) | renderer.tileWidth | kAlphaTexture;
 }
 
-uint32_t* PutPixelsBelow(uint32_t* at, const CTextRenderer& renderer, const CDevSurface* surface) {
+// What the units read: the pixels below the text, and how much it covers of them.
+uint32_t* TextBlendBindSurface(uint32_t* at, const CTextRenderer& renderer, const CDevSurface* surface) {
   at = PutPacket<kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(at, surface->EngineAddress(), TextureLayout(surface),
                                                                   surface->layout.heightDepth);
   if (!renderer.isTiled) return at;
@@ -240,12 +241,12 @@ void Blend(const CTextRenderer& renderer, CDevSurface* surface, const RECTL& par
     at = PutPacket<kPktBlend, kPktWriteMask, kPktUnitControl, kPktUnitControl + 1>(at, 0, 0xFFFFFFFF, kUnit0Off, 0);
   } else {
     const Corner below = CornersIn(part, surface->width, surface->height);
-    at = PutPixelsBelow(at, renderer, surface);
+    at = TextBlendBindSurface(at, renderer, surface);
     at = PutPacket<kPktControl>(at, kFirstPass);
     at = PutMixedRectangle(at, part, below, from);
     at = PutFence3d(at, ring->shared);
     at = PutRun(at, *program.scale);
-    at = PutPixelsBelow(at, renderer, surface);
+    at = TextBlendBindSurface(at, renderer, surface);
     at = PutPacket<kPktStageConstants, kPktStageConstants + 1, kPktControl>(at, renderer.colour.alphaRed,
                                                                             renderer.colour.greenBlue, kSecondPass);
     at = PutMixedRectangle(at, part, below, from);
