@@ -13,7 +13,7 @@
 
 class CVideoMirrorClient;
 class CDxvaDecoder;
-class CVideoPort;
+class CVideoPortObject;
 
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
  public:
@@ -37,7 +37,7 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t blankCounter = 0;  // a bit for the one that the miniport keeps for this device
 
   ComponentSurfaces componentSurfaces;
-  CVideoPort* videoPort = nullptr;  // owned; the board's only one
+  CVideoPortObject* videoPort = nullptr;  // owned; the board's only one
 
   CDxvaDecoder* decoder = nullptr;  // the board's only one, when this device has it
 

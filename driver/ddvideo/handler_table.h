@@ -28,7 +28,7 @@ class CHandlerTable2d {
   CTerminal<CCreateSurfaceHandler, DdCreateSurfaceRun> createSurface_;
   CTerminal<CDestroySurfaceHandler, DdDestroySurfaceRun> destroySurface_;
   CTerminal<CLockHandler, DdLockRun> lock_;
-  CTerminal<CUnlockHandler, DdUnlockRun> unlock_;
+  CTerminal<CUnlockHandler, DdHandlerUnlock> unlock_;
 
   CStep<CTransferHandler, ShownDesktopTransfer> shownTransfer_;
   CStep<CCreateViewHandler, ShownDesktopCreateView> shownCreateView_;

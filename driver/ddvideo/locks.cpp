@@ -67,7 +67,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   return request->address != nullptr;
 }
 
-uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) {
+uint32_t DdHandlerUnlock(CPdev*, DdUnlockRequest* request) {
   CSurface* surface = request->surface;
   if (!surface->eightBits) return SurfaceUnlock(surface);
   if (!surface->eightBits->lockCount) return FALSE;  // they had no memory

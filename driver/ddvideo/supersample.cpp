@@ -64,7 +64,7 @@ void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* s
     DdCreateSupersampledCompanion(pdev, surface, mode, surface->height);
 }
 
-void DdSupersampleShared(CPdev* pdev, CSurface* surface, uint32_t rows) {
+void SurfaceCreateSupersampled(CPdev* pdev, CSurface* surface, uint32_t rows) {
   const SmoothingMode mode(pdev);
   if (mode.isForced && mode.method == SmoothingMode::Supersampling)
     DdCreateSupersampledCompanion(pdev, surface, mode, rows);

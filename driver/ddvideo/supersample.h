@@ -26,7 +26,7 @@ void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* s
 
 // For buffers that several programs draw on: they ask for nothing, but the settings may force it on everybody. Depths
 // have more rows than their picture: both companions get the scale that so many rows have.
-void DdSupersampleShared(CPdev* pdev, CSurface* surface, uint32_t rows);
+void SurfaceCreateSupersampled(CPdev* pdev, CSurface* surface, uint32_t rows);
 
 // Depth buffers for drawing with smooth edges are others than the usual ones.
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local);

@@ -77,4 +77,4 @@ CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request);
 uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request);
 uint32_t DdXferRun(CPdev* pdev, XferRequest* request);
 BOOL DdLockRun(CPdev* pdev, DdLockRequest* request);
-uint32_t DdUnlockRun(CPdev* pdev, DdUnlockRequest* request);
+uint32_t DdHandlerUnlock(CPdev* pdev, DdUnlockRequest* request);

@@ -22,7 +22,7 @@ constexpr DDVIDEOPORTCONNECT kConnection = {
 
 // ---- The capture unit -----------------------------------------------------------------------------------------------
 
-CVideoPort::CVideoPort(CPdev* pdev, const DDVIDEOPORTDESC& description)
+CVideoPortObject::CVideoPortObject(CPdev* pdev, const DDVIDEOPORTDESC& description)
     : pdev_(pdev),
       field_{static_cast<LONG>(description.dwFieldWidth), static_cast<LONG>(description.dwFieldHeight)},
       vbiWidth_(description.dwVBIWidth),
@@ -30,11 +30,11 @@ CVideoPort::CVideoPort(CPdev* pdev, const DDVIDEOPORTDESC& description)
   pdev->shared->videoPort[1] = (description.VideoPortType.dwFlags & DDVPCONNECT_INVERTPOLARITY) != 0;
 }
 
-BOOL CVideoPort::VideoPortFieldIsOdd() const {
+BOOL CVideoPortObject::VideoPortFieldIsOdd() const {
   return (RegRead(pdev_->adapter, kCaptureStatus) & kCaptureOddField) != 0;
 }
 
-void CVideoPort::VideoPortWriteVideoSlot(uint32_t index) const {
+void CVideoPortObject::VideoPortWriteVideoSlot(uint32_t index) const {
   const Buffer& buffer = plan_.video[index];
   const SurfaceLayout* layout = buffer.surface ? &buffer.surface->layouts[kUsageVideo] : nullptr;
   RegWrite(pdev_->adapter, CaptureAddress(index),
@@ -42,12 +42,12 @@ void CVideoPort::VideoPortWriteVideoSlot(uint32_t index) const {
   RegWrite(pdev_->adapter, CaptureSurface(index), layout ? layout->widthFormat : 0);
 }
 
-void CVideoPort::WriteVbiBuffer(uint32_t index) const {
+void CVideoPortObject::WriteVbiBuffer(uint32_t index) const {
   const CSurface* surface = plan_.vbi[index].surface;
   RegWrite(pdev_->adapter, CaptureVbiAddress(index), surface ? surface->layouts[kUsageVideo].placement & ~3u : 0);
 }
 
-void CVideoPort::VideoPortWriteControl(BOOL on) const {
+void CVideoPortObject::VideoPortWriteControl(BOOL on) const {
   constexpr LONG kWide = 640;
   uint32_t enabled = 0, control = 0;
   if (on) {
@@ -73,7 +73,7 @@ void CVideoPort::VideoPortWriteControl(BOOL on) const {
 // ---- What an application asks for -----------------------------------------------------------------------------------
 
 // All surfaces are looked at before any is used.
-BOOL CVideoPort::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
+BOOL CVideoPortObject::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   const auto find = [this](DD_SURFACE_INT** list, uint32_t i) -> CSurface* {
     CSurface* surface = list[i] ? DdSurfaceOf(list[i]->lpLcl) : nullptr;
     const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPackedYuv(*surface->format) &&
@@ -101,7 +101,7 @@ BOOL CVideoPort::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const 
   return plan->lines != 0;
 }
 
-BOOL CVideoPort::MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
+BOOL CVideoPortObject::MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   constexpr uint32_t kMostFirstLines = 62;  // that the unit can skip
   if (!data.lpVideoInfo) return FALSE;
   const DDVIDEOPORTINFO& info = *data.lpVideoInfo;
@@ -124,7 +124,7 @@ BOOL CVideoPort::MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   return plan->firstLine <= kMostFirstLines && plan->vbiLines <= kMostFirstLines && TakeSurfaces(data, plan);
 }
 
-BOOL CVideoPort::VideoPortUpdate(const DD_UPDATEVPORTDATA& data) {
+BOOL CVideoPortObject::VideoPortUpdate(const DD_UPDATEVPORTDATA& data) {
   constexpr uint32_t kSecondCount = 23;  // from this line on the unit counts the first half line, too
   DevLockExpect(pdev_->adapter);
   Plan plan;
@@ -156,7 +156,7 @@ BOOL CVideoPort::VideoPortUpdate(const DD_UPDATEVPORTDATA& data) {
   return TRUE;
 }
 
-void CVideoPort::Stop() {
+void CVideoPortObject::Stop() {
   if (!isRunning_) return;
   DevLockExpect(pdev_->adapter);
   VideoPortWriteControl(FALSE);
@@ -168,12 +168,12 @@ void CVideoPort::Stop() {
 
 // ---- Flips ----------------------------------------------------------------------------------------------------------
 
-BOOL CVideoPort::IsForVbi(const CSurface* surface) const {
+BOOL CVideoPortObject::IsForVbi(const CSurface* surface) const {
   constexpr uint32_t kMostLines = 50;
   return plan_.vbiCount && !(surface->surfaceFlags & kSurfaceOverlay) && surface->height < kMostLines;
 }
 
-BOOL CVideoPort::CanTake(const CSurface* surface) const {
+BOOL CVideoPortObject::CanTake(const CSurface* surface) const {
   if (surface->pdev != pdev_ || !surface->block || !IsPackedYuv(*surface->format) ||
       !GpuResourceIsDisplayable(surface) || !(surface->surfaceFlags & kSurfaceOfVideoPort))
     return FALSE;
@@ -182,13 +182,13 @@ BOOL CVideoPort::CanTake(const CSurface* surface) const {
 }
 
 // The unit looks for its buffer when a field begins.
-BOOL CVideoPort::VideoPortFlipPending(const CSurface* surface) {
+BOOL CVideoPortObject::VideoPortFlipPending(const CSurface* surface) {
   Flip& flip = flips_[IsForVbi(surface)];
   if (flip.isPending && VideoPortFieldIsOdd() != flip.wasFieldOdd) flip.isPending = FALSE;
   return flip.isPending;
 }
 
-void CVideoPort::VideoPortFlipTo(CSurface* surface) {
+void CVideoPortObject::VideoPortFlipTo(CSurface* surface) {
   DevLockExpect(pdev_->adapter);
   const BOOL isFieldOdd = VideoPortFieldIsOdd();
   if (IsForVbi(surface)) {
@@ -215,7 +215,7 @@ void CVideoPort::VideoPortFlipTo(CSurface* surface) {
   }
 }
 
-void CVideoPort::Forget(const CSurface* surface) {
+void CVideoPortObject::Forget(const CSurface* surface) {
   if (!isRunning_) return;
   for (const Buffer& buffer : plan_.video)
     if (buffer.surface == surface) return Stop();
@@ -229,10 +229,10 @@ void CVideoPort::Forget(const CSurface* surface) {
 }
 
 void VideoPortForget(CPdev* pdev, const CSurface* surface) {
-  if (CVideoPort* port = pdev->aggregate->videoPort) port->Forget(surface);
+  if (CVideoPortObject* port = pdev->aggregate->videoPort) port->Forget(surface);
 }
 void VideoPortStop(CPdev* pdev) {
-  if (CVideoPort* port = pdev->aggregate->videoPort) port->Stop();
+  if (CVideoPortObject* port = pdev->aggregate->videoPort) port->Stop();
 }
 
 // ---- Callbacks ------------------------------------------------------------------------------------------------------
@@ -240,8 +240,8 @@ void VideoPortStop(CPdev* pdev) {
 namespace {
 
 // Requests name the port, but only one that is there counts.
-CVideoPort* PortOf(const CPdev* pdev, const DD_VIDEOPORT_LOCAL* local) {
-  CVideoPort* port = pdev->aggregate->videoPort;
+CVideoPortObject* PortOf(const CPdev* pdev, const DD_VIDEOPORT_LOCAL* local) {
+  CVideoPortObject* port = pdev->aggregate->videoPort;
   return port && local && local->dwReserved1 == reinterpret_cast<uintptr_t>(port) ? port : nullptr;
 }
 
@@ -292,7 +292,7 @@ DWORD DDICALL DdCreateVideoPort(DD_CREATEVPORTDATA* data) {
   data->lpVideoPort->dwReserved1 = 0;
   const bool isPossible = description.dwFieldWidth - 1 < kLargestSide && description.dwFieldHeight - 1 < kLargestSide;
   if (!isPossible || !CanConnect(pdev, description) || !IsUnitFree(pdev)) return DDHAL_DRIVER_HANDLED;
-  auto* port = new CVideoPort(pdev, description);
+  auto* port = new CVideoPortObject(pdev, description);
   if (!port) return DDHAL_DRIVER_HANDLED;
   pdev->aggregate->videoPort = port;
   data->lpVideoPort->dwReserved1 = reinterpret_cast<uintptr_t>(port);
@@ -303,7 +303,7 @@ DWORD DDICALL DdCreateVideoPort(DD_CREATEVPORTDATA* data) {
 DWORD DDICALL DdDestroyVideoPort(DD_DESTROYVPORTDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
-  if (CVideoPort* port = PortOf(pdev, data->lpVideoPort)) {
+  if (CVideoPortObject* port = PortOf(pdev, data->lpVideoPort)) {
     CHwAccessGuard access(pdev->adapter);
     pdev->aggregate->videoPort = nullptr;
     delete port;
@@ -317,7 +317,7 @@ DWORD DDICALL DdUpdateVideoPort(DD_UPDATEVPORTDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = E_NOTIMPL;
-  CVideoPort* port = PortOf(pdev, data->lpVideoPort);
+  CVideoPortObject* port = PortOf(pdev, data->lpVideoPort);
   if (!port || !pdev->enabled) return DDHAL_DRIVER_HANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
@@ -335,7 +335,7 @@ DWORD DDICALL DdFlipVideoPort(DD_FLIPVPORTDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = E_NOTIMPL;
-  CVideoPort* port = PortOf(pdev, data->lpVideoPort);
+  CVideoPortObject* port = PortOf(pdev, data->lpVideoPort);
   CSurface* surface = DdSurfaceOf(data->lpSurfTarg);
   if (!port || !port->VideoPortIsRunning() || !surface || !port->CanTake(surface)) return DDHAL_DRIVER_HANDLED;
   CHwAccessGuard access(pdev->adapter);
@@ -349,7 +349,7 @@ DWORD DDICALL DdGetVideoPortField(DD_GETVPORTFIELDDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  const CVideoPort* port = PortOf(pdev, data->lpVideoPort);
+  const CVideoPortObject* port = PortOf(pdev, data->lpVideoPort);
   const BOOL isRunning = port && port->VideoPortIsRunning();
   if (isRunning) data->bField = port->VideoPortFieldIsOdd();
   data->ddRVal = isRunning ? DD_OK : DDERR_VIDEONOTACTIVE;

@@ -8,12 +8,12 @@
 
 class CSurface;
 
-class CVideoPort : public DevObject {
+class CVideoPortObject : public DevObject {
  public:
-  CVideoPort(CPdev* pdev, const DDVIDEOPORTDESC& description);
-  ~CVideoPort() { Stop(); }
-  CVideoPort(const CVideoPort&) = delete;
-  CVideoPort& operator=(const CVideoPort&) = delete;
+  CVideoPortObject(CPdev* pdev, const DDVIDEOPORTDESC& description);
+  ~CVideoPortObject() { Stop(); }
+  CVideoPortObject(const CVideoPortObject&) = delete;
+  CVideoPortObject& operator=(const CVideoPortObject&) = delete;
 
   // Also while it runs. FALSE, and nothing changed: the surfaces or the rest can't be like that.
   BOOL VideoPortUpdate(const DD_UPDATEVPORTDATA& data);

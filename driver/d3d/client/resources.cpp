@@ -208,7 +208,7 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   }
   if (row.restore) row.restore(pdev->surfaceSave, surface);
   else RecordOfSpecial(pdev, row.surface) = surface;
-  if (row.surface <= kSpecialDepth) DdSupersampleShared(pdev, surface, oneRowMore);
+  if (row.surface <= kSpecialDepth) SurfaceCreateSupersampled(pdev, surface, oneRowMore);
   HeadClientsOf(pdev)->hasCompanions |= ScaleTransformActive(surface->shadowPair);
   return surface;
 }

@@ -84,7 +84,7 @@ HRESULT ComponentBlitDraw(CPdev* pdev, const ComponentBlit& blit, const Componen
   return ComponentBlitRun(pdev, blit, &request);
 }
 
-BOOL CFixedStageProgram::Build() {
+BOOL CVideoStageProgram::Build() {
   Start(fixed_.count, 1);
   for (uint32_t k = 0; k < fixed_.count; ++k) stages[k] = fixed_.stages[k];
   return TRUE;

@@ -39,9 +39,9 @@ struct FixedStages {
   uint32_t count;
   CombinerStage stages[5];
 };
-class CFixedStageProgram final : public CStageProgram {
+class CVideoStageProgram final : public CStageProgram {
  public:
-  explicit CFixedStageProgram(const FixedStages& fixed) : fixed_(fixed) { dirty = TRUE; }
+  explicit CVideoStageProgram(const FixedStages& fixed) : fixed_(fixed) { dirty = TRUE; }
   BOOL Build() override;
 
  private:

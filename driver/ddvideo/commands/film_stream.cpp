@@ -215,7 +215,7 @@ BOOL AnswerCapabilities(uint32_t address) {
 constexpr uint32_t kMostModes = 43, kNoStandard = 255;
 
 struct ModeList : DevObject {
-  explicit ModeList(CPdev* pdev) : count(MirrorOutputModes(pdev, kMostModes, modes)) {}
+  explicit ModeList(CPdev* pdev) : count(MirrorOutputList(pdev, kMostModes, modes)) {}
 
   UtilityMode modes[kMostModes];
   uint32_t count;

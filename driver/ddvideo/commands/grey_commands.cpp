@@ -14,10 +14,10 @@ void SetFormat(StageRecord* words, uint32_t code) {
   words->widthFormat = (words->widthFormat & ~0x3F000000u) | code << 24;
 }
 
-// The picture's texel says where to look in the palette.
-class CGreyTexSet final : public CTexUnitSet {
+// A picture, maybe with its palette: the picture's texel then says where to look there.
+class CVideoTexSet4 final : public CTexUnitSet {
  public:
-  CGreyTexSet(CSurface* source, const RECTL& area, CSurface* palette, bool isDeep)
+  CVideoTexSet4(CSurface* source, const RECTL& area, CSurface* palette, bool isDeep)
       : source_(source), palette_(palette), area_(area), isDeep_(isDeep) {
     dirty = TRUE;
   }
@@ -47,7 +47,7 @@ class CGreyTexSet final : public CTexUnitSet {
   bool isDeep_;
 };
 
-BOOL CGreyTexSet::Build() {
+BOOL CVideoTexSet4::Build() {
   constexpr uint32_t kPicture = 0x40101, kNamesEntry = 0x40401, kPalette = 0x840104;
   coordMask = 0x1000;
   unitCount = palette_ ? 2 : 1;
@@ -105,8 +105,8 @@ HRESULT Draw(CPdev* pdev, const DD_BLTDATA& data, const VideoPresentBlock& block
   }
   const bool isDeep = !palette && depth == 16 && block.flags & kPresentHighBytes;
   if (blit.source->format->formatClass == kFormatYuv) return E_INVALIDARG;
-  CGreyTexSet textures(blit.source, blit.from, palette, isDeep);
-  CFixedStageProgram program(palette  ? palette->bitsPerPixel == 8 ? kByPalette : kByDeepPalette
+  CVideoTexSet4 textures(blit.source, blit.from, palette, isDeep);
+  CVideoStageProgram program(palette  ? palette->bitsPerPixel == 8 ? kByPalette : kByDeepPalette
                              : isDeep ? kDeep
                                       : kAsItIs);
   const HRESULT result =

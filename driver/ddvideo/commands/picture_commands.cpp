@@ -56,7 +56,8 @@ constexpr FixedStages kTenBits = {5,
 
 constexpr uint32_t kTwoBytes = 0x22, kSixteenBits = 0x21;  // format codes of textures
 
-class CPictureTexSet final : public CBlitTexSet {
+// Pictures that another one is made of.
+class CVideoTexSet3 final : public CBlitTexSet {
  public:
   void Add(CSurface* surface, const RECTL& area) {
     sources[count_].surface = surface;
@@ -112,13 +113,13 @@ HRESULT CopyLines(CPdev* pdev, const ComponentBlit& blit, bool isEven, CSurface*
     return E_INVALIDARG;
   CSurface* lines = MarkerOf(pdev, marker);
   if (!lines) return E_OUTOFMEMORY;
-  CPictureTexSet textures;
+  CVideoTexSet3 textures;
   textures.Add(blit.target, blit.to);
   textures.Add(blit.source, blit.from);
   textures.Add(lines, {0, blit.to.top, 1, blit.to.bottom});
   textures.isLastRepeated = TRUE;
   if (blit.target->format->formatClass == kFormatYuv) textures.deepFormat = kTwoBytes;
-  CFixedStageProgram program(isEven ? kEvenLines : kOddLines);
+  CVideoStageProgram program(isEven ? kEvenLines : kOddLines);
   return ComponentBlitDraw(pdev, blit, {&textures, &program});
 }
 
@@ -139,10 +140,10 @@ HRESULT Stretch(CPdev* pdev, const ComponentBlit& blit, uint32_t flags) {
 HRESULT DrawOne(CPdev* pdev, const ComponentBlit& blit, const FixedStages& stages, uint32_t deepFormat,
                 uint32_t mask = ~0u) {
   if (blit.source == blit.target) return E_INVALIDARG;
-  CPictureTexSet textures;
+  CVideoTexSet3 textures;
   textures.Add(blit.source, blit.from);
   textures.deepFormat = deepFormat;
-  CFixedStageProgram program(stages);
+  CVideoStageProgram program(stages);
   return ComponentBlitDraw(pdev, blit, {&textures, &program, mask});
 }
 
@@ -166,11 +167,11 @@ HRESULT JoinPlanes(CPdev* pdev, const VideoProcessBlock& block, const ComponentB
     }
     return result;
   }
-  CPictureTexSet textures;
+  CVideoTexSet3 textures;
   for (CSurface* plane : planes) textures.Add(plane, blit.from);
   textures.deepFormat = kSixteenBits;
   const uint32_t depth = planes[0]->bitsPerPixel;
-  CFixedStageProgram program(depth == 8 ? kJoined : depth == 16 ? kJoinedDeep : kPlain);
+  CVideoStageProgram program(depth == 8 ? kJoined : depth == 16 ? kJoinedDeep : kPlain);
   return ComponentBlitDraw(pdev, blit, {&textures, &program});
 }
 
@@ -180,9 +181,9 @@ HRESULT Unpack(CPdev* pdev, const ComponentBlit& blit) {
       RectWidth(blit.from) != 3 * RectWidth(blit.to) || RectHeight(blit.from) != RectHeight(blit.to))
     return E_INVALIDARG;
   constexpr uint32_t kFromFirstByte = 1;  // columns are read from the start of a pixel on
-  CPictureTexSet textures;
+  CVideoTexSet3 textures;
   for (LONG k = 0; k < 3; ++k) textures.Add(blit.source, RectMoved(blit.from, k, 0));
-  CFixedStageProgram program(kJoined);
+  CVideoStageProgram program(kJoined);
   return ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .fieldMode = kFromFirstByte});
 }
 

@@ -75,7 +75,7 @@ BOOL Show(CVideoMirrorDevice* device, CVideoPresenter* presenter, BOOL waits) {
   return !device->isBehind;
 }
 
-void Link(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
+void MirrorManagerLink(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
   device->linked = presenter;
   if (!presenter) return;
   presenter->isPlaced = FALSE;
@@ -120,7 +120,7 @@ void MirrorPresenterRelease(CVideoPresenter* presenter) {
   CVideoMirrorDevice* device = presenter->device;
   DevLockExpect(device->adapter);
   if (presenter == device->linked) {
-    Link(device, MirrorManagerNextPresenter(device, presenter));
+    MirrorManagerLink(device, MirrorManagerNextPresenter(device, presenter));
     if (!device->linked && device->output) {
       if (MirrorKeepOutput(device->adapter)) MirrorOutputClear(device->output);
       else DeleteOutput(device);
@@ -152,13 +152,13 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev) {
   if (!device->linked) return MirrorCycled::NothingThere;
   CVideoPresenter* next = MirrorManagerNextPresenter(device, device->linked);
   if (!next) return MirrorCycled::NoOther;
-  Link(device, next);
+  MirrorManagerLink(device, next);
   return MirrorCycled::Done;
 }
 
 // ---- Modes of the output --------------------------------------------------------------------------------------------
 
-uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes) {
+uint32_t MirrorOutputList(CPdev* pdev, uint32_t capacity, UtilityMode* modes) {
   DevLockExpect(pdev->adapter);
   const CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   CPdev* first = FindPdevByHead(pdev->adapter, 0);
@@ -189,7 +189,7 @@ MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode) {
 
 namespace {
 
-void MirrorSourceRelease(MirroredProcess* source) {
+void MirrorSourceRelease(CMirrorSource* source) {
   if (source->presenter) MirrorPresenterRelease(source->presenter);
   source->presenter = nullptr;
 }
@@ -199,14 +199,14 @@ void MirrorSourceRelease(MirroredProcess* source) {
 void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   if (!device) return;
-  MirroredProcess& source = device->source;
+  CMirrorSource& source = device->source;
   MirrorSourceRelease(&source);
   source = {settings.isOn != 0, settings.process, settings.aspect, settings.outputAspect};
 }
 
 static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
-  MirroredProcess& source = device->source;
+  CMirrorSource& source = device->source;
   // Films may be put together before they are shown.
   const DWORD target = data.lpDDDestSurface->ddsCaps.dwCaps;
   const bool isShown =

@@ -8,7 +8,7 @@
 #include "platform/ddraw.h"
 
 // An application whose films are mirrored as it blits them.
-struct MirroredProcess {
+struct CMirrorSource {
   BOOL isOn = FALSE;
   uint32_t process = 0;
   float aspect = kAspect16To9, outputAspect = kAspect16To9;
@@ -29,7 +29,7 @@ class CVideoMirrorDevice : public DevObject {
   UtilityMode chosen = {};            // for the output, in place of its own; without a width: none is
   uint32_t framesToSkip = 0;          // after a refusal, until the output is asked for again
   BOOL isBehind = FALSE;              // the last frame came before the output had shown the one before it
-  MirroredProcess source;
+  CMirrorSource source;
 };
 
 // ---- Presenters -----------------------------------------------------------------------------------------------------
@@ -48,7 +48,7 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev);
 // ---- Modes of the output --------------------------------------------------------------------------------------------
 
 // The output's modes, while it is on. The result is their number.
-uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
+uint32_t MirrorOutputList(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
 enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2, Refused = 5 };
 // Sets one of those modes, in which the films go on.
 MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);

@@ -43,7 +43,7 @@ void HeadOverlayMemberRelease(HeadOverlayRecord* overlay, uint32_t unit) {
   overlay->isUnchanged = FALSE;
 }
 
-BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
+BOOL DdOverlayOutputQuery(const CPdev* pdev, uint32_t kind) {
   const uint32_t question[3] = {1, kind, 0};
   uint32_t answer[2] = {}, reply = 0;
   const OverlayUnitRequest request = {kOverlayQuery, question, sizeof(question), answer, sizeof(answer)};
@@ -74,7 +74,7 @@ uint32_t UnitsFor(const CPdev* pdev) {
   }
   // A unit is one of the other pipes, which may be needed for a picture of its own.
   const auto isFree = [&](uint32_t unit) {
-    return !FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored) && OutputHasOverlay(pdev, unit);
+    return !FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored) && DdOverlayOutputQuery(pdev, unit);
   };
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
     if (units >> unit & 1 && !isFree(unit)) return 0;

@@ -180,7 +180,7 @@ BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t 
   return SurfaceBlt3d(buffer, from, &blit);
 }
 
-BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
+BOOL CPresenterStream::PresenterPresentFrame(CSurface* buffer, const PresenterFrame& frame) {
   if (!IsPresenterActive(record->mode)) return painter.Draw(buffer, frame, Blt3dDesc::NoFence);
   RegWriteListSet* lists = &record->lists;
   RegListResetAll(lists, pdev);
@@ -197,7 +197,7 @@ BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
   return TRUE;
 }
 
-BOOL CPresenterStream::Show(const PresenterFrame& wanted, BOOL atOnce) {
+BOOL CPresenterStream::PresenterStreamPresent(const PresenterFrame& wanted, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
   PresenterFrame frame = wanted;
   if (!HasBuffers()) return FALSE;
@@ -205,7 +205,7 @@ BOOL CPresenterStream::Show(const PresenterFrame& wanted, BOOL atOnce) {
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
   const uint32_t current = Fresh(record->current) % record->bufferCount;
   CSurface* buffer = buffers[current];
-  const BOOL isDrawn = DrawWholeFilm(pdev, &frame.film, [&] { return Draw(buffer, frame); });
+  const BOOL isDrawn = DrawWholeFilm(pdev, &frame.film, [&] { return PresenterPresentFrame(buffer, frame); });
   if (record->mode == kPresenterRunsLists4) record->hasFailed = !isDrawn;
   if (!isDrawn) return FALSE;
   ScreenFlip flip = {buffer};

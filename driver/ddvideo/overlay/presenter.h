@@ -70,7 +70,7 @@ class CPresenterStream : public DevObject {
   BOOL PresenterSetMode(uint32_t mode, uint32_t parameter = 0, uint32_t parameter2 = 0);
 
   // Waits until the flip before is done. FALSE: nothing has changed on the output.
-  BOOL Show(const PresenterFrame& frame, BOOL atOnce);
+  BOOL PresenterStreamPresent(const PresenterFrame& frame, BOOL atOnce);
   // The last film, or the one before, until the last flip is done. Null: any.
   BOOL Holds(const CSurface* film) const;
   void Forget(const CSurface* film);
@@ -83,7 +83,7 @@ class CPresenterStream : public DevObject {
   CFilmPainter painter;
 
  private:
-  BOOL Draw(CSurface* buffer, const PresenterFrame& frame);
+  BOOL PresenterPresentFrame(CSurface* buffer, const PresenterFrame& frame);
 };
 
 // A new device has to mind the films that the miniport draws on its board.

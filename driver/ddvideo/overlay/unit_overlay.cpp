@@ -119,7 +119,7 @@ int32_t ByteOf(uint32_t pixel, uint32_t mask, uint32_t shift) {
   return static_cast<int32_t>(bits >= 8 ? value >> (bits - 8) : value << (8 - bits) | value >> (2 * bits - 8));
 }
 
-Bytes BytesOf(const CFormatDesc& format, uint32_t pixel) {
+Bytes ColorKeyToRgb(const CFormatDesc& format, uint32_t pixel) {
   if (format.formatClass == kFormatYuv) {
     const int32_t light = 298 * (static_cast<int32_t>(pixel >> 16 & 0xFF) - 16);
     const int32_t u = static_cast<int32_t>(pixel >> 8 & 0xFF) - 128, v = static_cast<int32_t>(pixel & 0xFF) - 128;
@@ -267,7 +267,8 @@ void CFlipOverlay::SetViewport(const RECTL& desktop, const RECTL& output) {
 CFlipOverlay::Key CFlipOverlay::KeyFor(const COverlayParams& params) const {
   if (params.flags & COverlayParams::DestinationKey) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
-    Bytes low = BytesOf(*format, params.destinationKey.low), high = BytesOf(*format, params.destinationKey.high);
+    Bytes low = ColorKeyToRgb(*format, params.destinationKey.low),
+          high = ColorKeyToRgb(*format, params.destinationKey.high);
     if (pdev->transform.active && pdev->transform.flags & kTransformGrey)
       return {Key::Desktop, GreyWord(low), GreyWord(high) | kStepsOfByte};
     return {Key::Desktop, KeyWord(low, 0), KeyWord(high, 0) | kStepsOfByte};
@@ -276,8 +277,8 @@ CFlipOverlay::Key CFlipOverlay::KeyFor(const COverlayParams& params) const {
     const CFormatDesc& format = *params.surface->format;
     // Where the engine has computed the film's colours, they aren't exactly these.
     const int32_t tolerance = format.formatClass == kFormatRgb && format.bitsPerPixel == 32 ? 0 : 2;
-    return {Key::Film, KeyWord(BytesOf(format, params.sourceKey.low), -tolerance),
-            KeyWord(BytesOf(format, params.sourceKey.high), tolerance) | kStepsOfByte};
+    return {Key::Film, KeyWord(ColorKeyToRgb(format, params.sourceKey.low), -tolerance),
+            KeyWord(ColorKeyToRgb(format, params.sourceKey.high), tolerance) | kStepsOfByte};
   }
   return {};
 }
@@ -430,7 +431,7 @@ BOOL CFlipOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   PresenterFrame frame = frame_;
   frame.Picture() = picture;
   if (presenter) {
-    if (!presenter->Show(frame, atOnce)) {
+    if (!presenter->PresenterStreamPresent(frame, atOnce)) {
       isFresh_ = TRUE;  // the miniport may have lost its lists
       return FALSE;
     }

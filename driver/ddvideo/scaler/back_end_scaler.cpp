@@ -71,7 +71,7 @@ constexpr uint32_t kWithBorders = 4 | 8 | 16 | 32;
 constexpr uint32_t kTelevision = 2;  // of colour adjustments
 
 // Modes of filters: shrunk to less than two fifths, a picture needs more texels for each pixel.
-uint32_t FilterFor(SIZEL from, const RECTL& to, uint32_t outputKind) {
+uint32_t ScalerChooseMode(SIZEL from, const RECTL& to, uint32_t outputKind) {
   const LONG width = RectWidth(to), height = RectHeight(to);
   if (from.cx == width && from.cy == height) return 0;
   const uint64_t share = outputKind & kWithBorders ? 40 : 39;
@@ -284,7 +284,7 @@ BOOL CBackEndScaler::ScalerRender(Output* output, CSurface* source) {
   SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
   SwapExtentsForRotation(&size, blit.rotation = parameters.rotation);
   blit.destination = blit.drawn = FindPlace(blit.source);
-  blit.filterMode = FilterFor(size, blit.destination, parameters.outputKind);
+  blit.filterMode = ScalerChooseMode(size, blit.destination, parameters.outputKind);
   if (RectNotEqual(output->place, blit.destination)) {
     SurfaceClearBlack(output->surface);
     output->place = blit.destination;
