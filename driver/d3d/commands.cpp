@@ -67,9 +67,9 @@ constexpr Dp2HandlerTable kCommands = [] {
   t.Add(D3DDP2OP_SETMATERIAL, sizeof(D3DMATERIAL7), CmdSetMaterial);
   t.Add(D3DDP2OP_SETLIGHT, 0, CmdSetLight);
   t.Add(D3DDP2OP_SETTRANSFORM, sizeof(D3DHAL_DP2SETTRANSFORM), CmdSetTransform);
-  t.Add(D3DDP2OP_MULTIPLYTRANSFORM, sizeof(D3DHAL_DP2SETTRANSFORM), CmdMultiplyTransform);
+  t.Add(D3DDP2OP_MULTIPLYTRANSFORM, sizeof(D3DHAL_DP2SETTRANSFORM), D3dMultiplyTransforms);
   t.Add(D3DDP2OP_STATESET, sizeof(D3DHAL_DP2STATESET), CmdStateSet);
-  t.Add(D3DDP2OP_SETCLIPPLANE, sizeof(D3DHAL_DP2SETCLIPPLANE), CmdSetClipPlane);
+  t.Add(D3DDP2OP_SETCLIPPLANE, sizeof(D3DHAL_DP2SETCLIPPLANE), CtxSetClipPlanes);
   t.Add(D3DDP2OP_SETSCISSORRECT, sizeof(RECTL), CmdSetScissorRect);
   t.Add(D3DDP2OP_SETVERTEXSHADER, sizeof(D3DHAL_DP2VERTEXSHADER), CmdSetVertexShader);
   t.Add(D3DDP2OP_SETVERTEXSHADERDECL, sizeof(D3DHAL_DP2VERTEXSHADER), CmdSetVertexShaderDecl);
@@ -84,10 +84,10 @@ constexpr Dp2HandlerTable kCommands = [] {
 
   t.Add(D3DDP2OP_CREATEVERTEXSHADER, 0, CmdCreateVertexShader);
   t.Add(D3DDP2OP_DELETEVERTEXSHADER, sizeof(D3DHAL_DP2VERTEXSHADER), CmdDeleteVertexShader);
-  t.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, 0, CmdCreateVertexShaderDecl);
-  t.Add(D3DDP2OP_DELETEVERTEXSHADERDECL, sizeof(D3DHAL_DP2VERTEXSHADER), CmdDeleteVertexShaderDecl);
-  t.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, 0, CmdCreateVertexShaderFunc);
-  t.Add(D3DDP2OP_DELETEVERTEXSHADERFUNC, sizeof(D3DHAL_DP2VERTEXSHADER), CmdDeleteVertexShaderFunc);
+  t.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, 0, D3dCreateVertexShaderDecl);
+  t.Add(D3DDP2OP_DELETEVERTEXSHADERDECL, sizeof(D3DHAL_DP2VERTEXSHADER), D3dDeleteVertexShaderDecl);
+  t.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, 0, D3dCreateVertexShaderFunc);
+  t.Add(D3DDP2OP_DELETEVERTEXSHADERFUNC, sizeof(D3DHAL_DP2VERTEXSHADER), D3dDeleteVertexShaderFunc);
   t.Add(D3DDP2OP_CREATEPIXELSHADER, 0, CmdCreatePixelShader);
   t.Add(D3DDP2OP_DELETEPIXELSHADER, sizeof(D3DHAL_DP2PIXELSHADER), CmdDeletePixelShader);
 
@@ -176,7 +176,7 @@ Dp2ParseState::Dp2ParseState(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA*
 
 void Dp2ParseState::FindRecording() { recording = state->stateBlocks->depth ? state->stateBlocks : nullptr; }
 
-void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
+void Dp2ExecuteLoop(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
   Dp2ParseState run(context, data);
   if (!Dp2Setup(&run)) {
     data->ddrval = E_INVALIDARG;

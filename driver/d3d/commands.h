@@ -6,7 +6,7 @@
 
 // Runs them, and answers in the request: ddrval, where parsing stopped, and the states for programs that want them
 // back. Under the device lock and inside the hardware-access guard. The context has its record.
-void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
+void Dp2ExecuteLoop(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
 
 // ---- For the handlers of commands -----------------------------------------------------------------------------------
 
@@ -55,9 +55,9 @@ HRESULT CmdZRange(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetMaterial(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetLight(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetTransform(Dp2ParseState& run, uint32_t count);
-HRESULT CmdMultiplyTransform(Dp2ParseState& run, uint32_t count);
+HRESULT D3dMultiplyTransforms(Dp2ParseState& run, uint32_t count);
 HRESULT CmdStateSet(Dp2ParseState& run, uint32_t count);
-HRESULT CmdSetClipPlane(Dp2ParseState& run, uint32_t count);
+HRESULT CtxSetClipPlanes(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetScissorRect(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetVertexShader(Dp2ParseState& run, uint32_t count);
 HRESULT CmdSetVertexShaderDecl(Dp2ParseState& run, uint32_t count);
@@ -72,10 +72,10 @@ HRESULT CmdSetIndices(Dp2ParseState& run, uint32_t count);
 
 HRESULT CmdCreateVertexShader(Dp2ParseState& run, uint32_t count);
 HRESULT CmdDeleteVertexShader(Dp2ParseState& run, uint32_t count);
-HRESULT CmdCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count);
-HRESULT CmdDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count);
-HRESULT CmdCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count);
-HRESULT CmdDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count);
+HRESULT D3dCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count);
+HRESULT D3dDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count);
+HRESULT D3dCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count);
+HRESULT D3dDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count);
 HRESULT CmdCreatePixelShader(Dp2ParseState& run, uint32_t count);
 HRESULT CmdDeletePixelShader(Dp2ParseState& run, uint32_t count);
 

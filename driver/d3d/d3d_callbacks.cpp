@@ -57,7 +57,7 @@ DWORD DDICALL D3dDrawPrimitives2(D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
     return DDHAL_DRIVER_HANDLED;
   }
   CHwAccessGuard access(context->adapter);
-  D3dRunCommands(context, data);
+  Dp2ExecuteLoop(context, data);
   if (context->changesDesktop) context->EndDesktop(nullptr);
   SetFastClearMode(pdev->indirectBuffer, FALSE, FALSE);
   return DDHAL_DRIVER_HANDLED;

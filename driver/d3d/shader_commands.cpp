@@ -62,7 +62,7 @@ HRESULT CmdDeleteVertexShader(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
+HRESULT D3dCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADERDECL))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADERDECL>();
@@ -78,7 +78,7 @@ HRESULT CmdCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
+HRESULT D3dDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     if (run.state->vertex.declaration == handle) D3dSetVertexShaderDecl(run.state, 0);
@@ -87,7 +87,7 @@ HRESULT CmdDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
+HRESULT D3dCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADERFUNC))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADERFUNC>();
@@ -101,7 +101,7 @@ HRESULT CmdCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
+HRESULT D3dDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     if (run.state->vertex.function == handle) D3dSetVertexShaderFunc(run.state, 0);

@@ -107,7 +107,7 @@ HRESULT CmdSetTransform(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdMultiplyTransform(Dp2ParseState& run, uint32_t count) {
+HRESULT D3dMultiplyTransforms(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();
     Note(run, kKeyTransform, which);
@@ -125,7 +125,7 @@ HRESULT CmdStateSet(Dp2ParseState& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetClipPlane(Dp2ParseState& run, uint32_t count) {
+HRESULT CtxSetClipPlanes(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t index = run.reader.Word();
     Note(run, kKeyClipPlane, index);

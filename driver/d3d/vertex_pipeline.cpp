@@ -68,7 +68,7 @@ struct FetchWord {
   uint32_t : 5;
 };
 
-void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
+void PipelineMapElements(CVertexPipeline* pipeline, const DrawSetup& setup) {
   pipeline->mappingCount = 0;
   pipeline->isFetched = pipeline->hasEngine;
   pipeline->hasWholeVertices = TRUE;
@@ -205,7 +205,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
 
   VertexFetchBlock* block = &context.shadow->vertices;
   if (hasOtherVertices) {
-    MapStreams(pipeline, setup);
+    PipelineMapElements(pipeline, setup);
     SetElements(*pipeline, setup, block);
   }
   if (hasOtherVertices || pipeline->hasOwnStreams || dirty & (kStreamAll | kStreamOffsets))

@@ -302,7 +302,7 @@ uint32_t RunCommand(ClientRun& run, uint32_t count, CommandHandler command) {
 
 }  // namespace
 
-uint32_t PacketClipPlanes(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdSetClipPlane); }
+uint32_t PacketClipPlanes(ClientRun& run, uint32_t count) { return RunCommand(run, count, CtxSetClipPlanes); }
 uint32_t PacketDeleteShader(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdDeleteVertexShader); }
 uint32_t PacketSetShader(ClientRun& run, uint32_t count) {
   return RunCommand(run, std::min(count, 1u), CmdSetVertexShader);
@@ -347,7 +347,7 @@ uint32_t D3dSetClientPixelConstants(ClientRun& run, uint32_t count) {
     for (uint32_t i = 0; i < 2; ++i)
       if (const ClientStageConstant& constant = program.stages[k].constants[i]; constant.isSet)
         __builtin_memcpy(&pixel.constants[2 * k + i], constant.values, sizeof constant.values);
-  ShaderMgrDescribe(run.State()->pixelPrograms, program);
+  ShaderMgrCacheFromDesc(run.State()->pixelPrograms, program);
   pixel.dirty |= kPixelShader | kPixelAllConstants;
   return kClientDone;
 }

@@ -30,7 +30,7 @@ void Link(CPixelProgram* program, PixelTexUnit* unit, uint32_t source) {
 }
 
 // Notes who reads what.
-void Finish(CPixelProgram* program) {
+void PixelProgramFinalise(CPixelProgram* program) {
   uint32_t readWhole = 0;  // units whose colours and alpha go through one mapping
   for (uint32_t k = 0; k < program->stageCount; ++k) {
     const PixelCombinerStage& stage = program->stages[k];
@@ -145,7 +145,7 @@ BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedProgramKey& all, 
     const StageArguments arguments = {0, D3DTA_CURRENT, false, false};
     program->stages[0].colour = program->stages[0].alpha = CombinerHalfFromOp({}, false, arguments);
   }
-  Finish(program);
+  PixelProgramFinalise(program);
   return TRUE;
 }
 
@@ -240,7 +240,7 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
   }
   program->defined = shader.defined;
   __builtin_memcpy(program->definitions, shader.constants, sizeof shader.constants);
-  Finish(program);
+  PixelProgramFinalise(program);
   return TRUE;
 }
 
@@ -363,6 +363,6 @@ BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const CombinerProgramDesc
       __builtin_memcpy(program->definitions[2 * k + i], described.constants[i].values, sizeof program->definitions[0]);
     }
   }
-  Finish(program);
+  PixelProgramFinalise(program);
   return TRUE;
 }

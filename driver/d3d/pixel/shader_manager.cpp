@@ -56,7 +56,7 @@ HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const 
   return DD_OK;
 }
 
-void ShaderMgrDescribe(CShaderManager* manager, const CombinerProgramDesc& description) {
+void ShaderMgrCacheFromDesc(CShaderManager* manager, const CombinerProgramDesc& description) {
   if (PixelProgramBuildFromDesc(&manager->described, description))
     PixelProgramAssign(&manager->described, manager->context->adapter->chipWord);
   manager->isDescribed = description.stageCount != 0;

@@ -44,7 +44,7 @@ HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uin
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
 // The same from an OpenGL program's description. Without a handle it is what draws without a shader have.
 HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const CombinerProgramDesc& description);
-void ShaderMgrDescribe(CShaderManager* manager, const CombinerProgramDesc& description);
+void ShaderMgrCacheFromDesc(CShaderManager* manager, const CombinerProgramDesc& description);
 // Sets a constant of a described shader, which is used whenever the shader is set. Ignores handles that name nothing.
 void ShaderMgrSetStageConstant(CShaderManager* manager, uint32_t handle, uint32_t constant, const float (&values)[4]);
 void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t unit, const float (&matrix)[4]);

@@ -337,7 +337,7 @@ TEST_F(PixelPrograms, DrawWithTheNewestDescription) {
           {{first, i ? uint32_t{kMapPlain} : uint32_t{kMapBiased}, 0}, {kRegisterDiffuse, 0, 0}}};
     }
     program.stages[8].colour = {kTake, kRegisterCurrent, 0, 1, {{colour, 0, 0}}};
-    ShaderMgrDescribe(&board.manager, program);
+    ShaderMgrCacheFromDesc(&board.manager, program);
     const Colour& expected = colour == kRegisterDiffuse ? inputs.diffuse : inputs.specular;
     EXPECT_NEAR(Drawn() >> 16 & 0xFF, 255 * expected[0], 1);
   }
@@ -454,7 +454,7 @@ TEST_F(PixelPrograms, DoWhatDescriptionsSay) {
     }
     Described described(program, inputs);
     const Colour expected = described.Result();
-    ShaderMgrDescribe(&board.manager, program);
+    ShaderMgrCacheFromDesc(&board.manager, program);
     const uint32_t pixel = Drawn();
     if (!described.IsClear()) continue;
     ++checked;
