@@ -725,7 +725,7 @@ uint32_t ReadMiniportWords(CPdev* pdev, const UtilityRequest&, UtilityReply* rep
 }
 
 // One of the modes that the head's configuration offers.
-uint32_t ModeByNumber(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+uint32_t ConfigModeSize(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const CArenaBlock<ConfigModeRequest> question(pdev);
   if (!question) return kServed;
   question->block = pdev->displayHead->currentBlock;
@@ -758,7 +758,7 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
       {kAskFeatureParameters, ReadParameters},
       {kSetFeatureParameters, SetParameters},
       {kAskMiniport232200, ReadMiniportWords},
-      {kAskListedMode, ModeByNumber},
+      {kAskListedMode, ConfigModeSize},
       {kAskMiniport23220C, AskMiniport},
       {kTryFeature, TryFeature},
       {kAskOutputParameters, ReadOutputParameters},

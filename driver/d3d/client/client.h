@@ -11,7 +11,7 @@
 class CClient;
 class CClientBuffer;
 class CClientStream;
-class CCompletionPage;
+class CKeyedHandleTable;
 class CPrimList;
 class CVideoPresenter;
 struct HeadClients;
@@ -149,7 +149,7 @@ void ClientDeleteAll(ClientTable<T>* table) {
 }
 
 // Frames that the program sends to the second output.
-struct ClientMirror {
+struct CClientMirrorStream {
   CVideoPresenter* presenter = nullptr;  // null: it sends none
   uint32_t window = 0;
   uint32_t flags = 0;
@@ -158,9 +158,9 @@ struct ClientMirror {
   BOOL isChanged = TRUE;
   RECTL area = {};
 };
-void ClientReleaseMirror(CClient* client);
+void ClientMirrorStreamRelease(CClient* client);
 // To a mirror that has a presenter.
-void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area);
+void ClientMirrorStreamUpdate(CClientMirrorStream* mirror, CSurface* film, RECTL area);
 // The client's part in the head's pairs ends.
 void ClientLeavePairs(CClient* client);
 // Before a resource goes: frames go to the next program's.
@@ -209,9 +209,9 @@ class CClient : public DevObject {
   ClientTable<CClientBuffer> buffers;
   ClientTable<CClientStream> streams;
   ClientTable<CPrimList> lists;
-  ClientMirror mirror;
+  CClientMirrorStream mirror;
   uint32_t pairUses[2] = {};  // of EyePairKind
-  CCompletionPage* completionPage = nullptr;  // null until a context needs a slot
+  CKeyedHandleTable* completionPage = nullptr;  // null until a context needs a slot
 };
 
 // Two surfaces that the outputs show in turns, one for each eye. Programs that draw in stereo count.

@@ -12,8 +12,8 @@ BOOL GetSlot(CClientContext* context, uint32_t lent) {
     context->slot = {nullptr, 0, lent};
     return TRUE;
   }
-  CCompletionPage*& page = context->client->completionPage;
-  if (!page) page = CCompletionPage::KeyedPagesAlloc(context->client);
+  CKeyedHandleTable*& page = context->client->completionPage;
+  if (!page) page = CKeyedHandleTable::KeyedPagesAlloc(context->client);
   return page && page->KeyedSlotAlloc(context, &context->slot);
 }
 

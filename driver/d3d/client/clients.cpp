@@ -45,7 +45,7 @@ void ReleaseMemory(CClient* client, BOOL keepsPixels) {
   ClientLeavePairs(client);
   SetEvents(client, FALSE);
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
-  ClientReleaseMirror(client);
+  ClientMirrorStreamRelease(client);
   if (keepsPixels) {
     ClientLoseVertexMemory(client);
     ClientBackUpResources(client);
@@ -68,7 +68,7 @@ void Close(CClient* client) {
     break;
   }
   ReleaseMemory(client, FALSE);
-  ClientReleaseMirror(client);
+  ClientMirrorStreamRelease(client);
   ClientDeleteAll(&client->contexts);
   ClientFreeVertexMemory(client);
   ClientForgetBackups(client);

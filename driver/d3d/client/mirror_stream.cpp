@@ -9,10 +9,10 @@ enum MirrorFlags : uint32_t {
   kPlacementMode = 3,
   kNamesScreen = 1u << 2,
   kIgnoresPace = 1u << 3
-};  // ClientMirror::flags
+};  // CClientMirrorStream::flags
 
 // What lies beside the film stays black.
-MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& source, const RECTL& area) {
+MirrorPicture PictureOf(const CClientMirrorStream& mirror, CSurface* film, const RECTL& source, const RECTL& area) {
   constexpr MirrorPlacement kPlacements[] = {MirrorPlacement::KeepAspect, MirrorPlacement::Fill,
                                              MirrorPlacement::Native, MirrorPlacement::KeepAspect};
   constexpr uint32_t kNamesAspect = 3;
@@ -29,7 +29,7 @@ MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL&
 
 }  // namespace
 
-void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
+void ClientMirrorStreamUpdate(CClientMirrorStream* mirror, CSurface* film, RECTL area) {
   constexpr LONG kFar = 1 << 20;  // programs may say anything
   RECTL source = area;
   if (!RectIntersectWith(&source, WholeOf(film)) || !RectIntersectWith(&area, {-kFar, -kFar, kFar, kFar})) return;
@@ -43,13 +43,13 @@ void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
   mirror->area = area;
 }
 
-void ClientReleaseMirror(CClient* client) {
+void ClientMirrorStreamRelease(CClient* client) {
   if (client->mirror.presenter) MirrorPresenterRelease(client->mirror.presenter);
   client->mirror.presenter = nullptr;
 }
 
 uint32_t ClientEscSetMirror(const ClientCall& call, const ClientSetMirror& request, ClientReply*) {
-  ClientMirror& mirror = call.client->mirror;
+  CClientMirrorStream& mirror = call.client->mirror;
   mirror.flags = request.flags;
   mirror.aspect = request.aspect;
   mirror.screenAspect = request.screenAspect;
@@ -57,7 +57,7 @@ uint32_t ClientEscSetMirror(const ClientCall& call, const ClientSetMirror& reque
   if (request.keepsStream) return kClientDone;
   mirror.window = 0;
   if (!request.create) {
-    ClientReleaseMirror(call.client);
+    ClientMirrorStreamRelease(call.client);
     return kClientDone;
   }
   if (mirror.presenter || !(call.pdev->shared->boardFeatures & kFeatureMirror)) return kClientMirrorRefused;
@@ -68,9 +68,9 @@ uint32_t ClientEscSetMirror(const ClientCall& call, const ClientSetMirror& reque
 }
 
 uint32_t ClientEscUpdateMirror(const ClientCall& call, const ClientUpdateMirror& request, ClientReply*) {
-  ClientMirror& mirror = call.client->mirror;
+  CClientMirrorStream& mirror = call.client->mirror;
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!mirror.presenter || !resource || !resource->IsTarget()) return kClientMirrorRefused;
-  ClientMirrorFrame(&mirror, resource->surface, request.area);
+  ClientMirrorStreamUpdate(&mirror, resource->surface, request.area);
   return kClientDone;
 }

@@ -64,7 +64,7 @@ BOOL FillSurface(CPdev* pdev, CSurface* surface, const RECTL& rectangle, uint32_
 namespace {
 
 // What a present does, cut by the rectangles of windows.
-struct Frame {
+struct CCopyRectsOp {
   CPdev* pdev;
   const ClientPresent& request;
   const ClientResource *to, *from, *second;  // the last two may be missing
@@ -72,7 +72,7 @@ struct Frame {
   BOOL isCut;     // by the rectangles
   LONG firstRow = 0;  // of those
 
-  void Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const;
+  void CopyRectsExecute(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const;
 
  private:
   // `seen` is the counterpart of `place`.
@@ -91,7 +91,7 @@ struct Frame {
                                       bool isPlain) const;
 };
 
-BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const {
+BOOL CCopyRectsOp::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const {
   if (request.flags & kPresentTwoSources) {
     // Sums of frames that a program keeps: what is done with the second, and how much of the first.
     enum : uint32_t { kFirstSum = 256, kSums = 5 };
@@ -132,7 +132,7 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const
   return FillSurface(pdev, to->surface, part, request.parameters[1]);
 }
 
-void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
+void CCopyRectsOp::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
   const bool isCopy = request.flags & (kPresentPlain | kPresentTwoSources);
   if (isCopy && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination)))
     return DrawScaledParts(parts, source, destination);
@@ -149,7 +149,7 @@ void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const 
 }
 
 // Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
-void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
+void CCopyRectsOp::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
   RECTL seen = source, place;
   if (!RectIntersectWith(&seen, WholeOf(from->surface))) return;
   const auto counterpart = [](LONG at, LONG start, LONG end, LONG to, LONG toEnd) {
@@ -163,8 +163,8 @@ void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, 
     if (RectIntersectWith(&part, place)) Draw(part, place, seen);
 }
 
-void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
-                         bool isPlain) const {
+void CCopyRectsOp::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination,
+                                bool isPlain) const {
   const DesktopPart target = OnDesktop(pdev, to, destination);
   const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area,
                              from ? &source : nullptr);
@@ -173,7 +173,7 @@ void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, con
     for (const RECTL& part : parts) DdDesktopChanged(pdev, OnDesktop(pdev, to, part).area);
 }
 
-void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
+void CCopyRectsOp::CopyRectsExecute(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
   if (IsShared(to)) RectOffset(&destination, origin.x, origin.y);
@@ -248,8 +248,8 @@ void Join(DevVector<RECTL>* parts) {
 }
 
 // What is seen of all windows that the program names. FALSE: its list can't be read.
-BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientResource* target,
-             DevVector<RECTL>* parts) {
+BOOL CopyRectsCollect(const ClientCall& call, const ClientPresent& request, const ClientResource* target,
+                      DevVector<RECTL>* parts) {
   constexpr uint32_t kMostWindows = 1024, kMostParts = 1024;
   const uint32_t count = request.window;
   if (count > kMostWindows) return FALSE;
@@ -286,12 +286,12 @@ uint32_t ClientEscPresent(const ClientCall& call, const ClientPresent& request, 
   if (!(request.flags & (kPresentPlain | kPresentFromDestination | kPresentTwoSources))) return kClientDone;
 
   BoardClients* board = call.pdev->adapter->clients;
-  Frame frame = {
+  CCopyRectsOp frame = {
       call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
   if (request.flags & kPresentManyWindows) {
-    if (!Collect(call, request, destination, &board->windowParts)) return kClientDone;
+    if (!CopyRectsCollect(call, request, destination, &board->windowParts)) return kClientDone;
     Join(&board->windowParts);
-    frame.Show(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
+    frame.CopyRectsExecute(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
     return kClientDone;
   }
   WindowClip clip;
@@ -300,7 +300,7 @@ uint32_t ClientEscPresent(const ClientCall& call, const ClientPresent& request, 
     WindowRegistryOf(call.pdev)->WindowRecordLookup(request.window)->hasChanged = FALSE;
   frame.firstRow = clip.firstRow;
   if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};
-  frame.Show(clip.rectangles, clip.count, &board->parts);
+  frame.CopyRectsExecute(clip.rectangles, clip.count, &board->parts);
   return kClientDone;
 }
 
@@ -336,11 +336,11 @@ uint32_t ClientEscSwap(const ClientCall& call, const ClientSwap& request, Client
   }
   const uint32_t next = (ring.newest + 1) % PresentationRing::kMost;
   if (!FencePassed(pdev->shared, ring.uses[next])) return kClientSwapTooEarly;
-  ClientMirror& mirror = call.client->mirror;
+  CClientMirrorStream& mirror = call.client->mirror;
   if (mirror.presenter && mirror.window == request.window) {
     RECTL shown = window->drawable;
     if (!IsShared(resource)) RectMoveTo(&shown, 0, 0);
-    ClientMirrorFrame(&mirror, surface, shown);
+    ClientMirrorStreamUpdate(&mirror, surface, shown);
   }
   uint32_t use = kLastUse;
   GpuResourceFencePending(surface, &use);

@@ -316,7 +316,7 @@ BOOL ClientSurfaceFactory(CPdev* pdev, ClientResource* resource, uint32_t identi
 }
 
 // Its program's contexts can use it then.
-BOOL Announce(ClientResource* resource) {
+BOOL D3dViewCreateForSurface(ClientResource* resource) {
   D3dLocalRecord* record = resource->client->record;
   const uint32_t handle = HandleTableNextFree(&record->views[kViewSurface]);
   resource->view = D3dViewFindOrCreate(record, kViewSurface, handle);
@@ -331,7 +331,8 @@ ClientResource* ClientResourceCreate(CPdev* pdev, CClient* client, uint32_t hand
   auto* resource = new ClientResource(client, handle);
   if (!resource) return nullptr;
   resource->description = description;
-  if (ClientSurfaceFactory(pdev, resource, identity) && Announce(resource) && client->resources.Set(handle, resource))
+  if (ClientSurfaceFactory(pdev, resource, identity) && D3dViewCreateForSurface(resource) &&
+      client->resources.Set(handle, resource))
     return resource;
   delete resource;
   return nullptr;

@@ -32,9 +32,9 @@ BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, Cl
 
 // ---- Completion slots -----------------------------------------------------------------------------------------------
 
-CCompletionPage* CCompletionPage::KeyedPagesAlloc(const CClient* client) {
+CKeyedHandleTable* CKeyedHandleTable::KeyedPagesAlloc(const CClient* client) {
   CPdev* pdev = client->pdev;
-  auto* page = new CCompletionPage(client);
+  auto* page = new CKeyedHandleTable(client);
   if (!page) return nullptr;
   ChunkRequest request;
   PlacementListAdd(&request.placements, MemoryKind::Bus, kPageBytes);
@@ -49,14 +49,14 @@ CCompletionPage* CCompletionPage::KeyedPagesAlloc(const CClient* client) {
   return nullptr;
 }
 
-CCompletionPage::~CCompletionPage() {
+CKeyedHandleTable::~CKeyedHandleTable() {
   if (!pages_) return;
   // The engine may still have stores for it.
   if (client_->pdev->enabled) EngineDrainWait(client_->pdev->adapter);
   FreePages(client_->pdev, process_, view_, pages_, FALSE);
 }
 
-BOOL CCompletionPage::KeyedSlotAlloc(const CClientContext* context, CompletionSlot* slot) {
+BOOL CKeyedHandleTable::KeyedSlotAlloc(const CClientContext* context, CompletionSlot* slot) {
   uint32_t i = 0;
   while (i < kSlots && users_[i] != context) ++i;
   for (uint32_t free = 0; i == kSlots && free < kSlots; ++free)
@@ -73,12 +73,12 @@ BOOL CCompletionPage::KeyedSlotAlloc(const CClientContext* context, CompletionSl
   return TRUE;
 }
 
-void CCompletionPage::KeyedSlotFree(const CClientContext* context) {
+void CKeyedHandleTable::KeyedSlotFree(const CClientContext* context) {
   for (const CClientContext*& user : users_)
     if (user == context) user = nullptr;
 }
 
-bool CCompletionPage::Holds(uint32_t deviceAddress, uint32_t bytes) const {
+bool CKeyedHandleTable::Holds(uint32_t deviceAddress, uint32_t bytes) const {
   const uint32_t offset = (deviceAddress & ~3u) - (deviceAddress_ & ~3u);
   return offset < kPageBytes && bytes <= kPageBytes - offset;
 }

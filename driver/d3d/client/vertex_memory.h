@@ -89,16 +89,16 @@ class CPrimList : public DevObject {
   DevVector<Part> parts;
 };
 
-// A page of slots that the client's process sees. The engine writes them.
-class CCompletionPage : public DevObject {
+// A page of slots, one for each context, that the client's process sees. The engine writes them.
+class CKeyedHandleTable : public DevObject {
  public:
   static constexpr uint32_t kSlots = 128, kSlotBytes = 32;
 
   // The page, without users. Null: refused.
-  static CCompletionPage* KeyedPagesAlloc(const CClient* client);
-  ~CCompletionPage();
-  CCompletionPage(const CCompletionPage&) = delete;
-  CCompletionPage& operator=(const CCompletionPage&) = delete;
+  static CKeyedHandleTable* KeyedPagesAlloc(const CClient* client);
+  ~CKeyedHandleTable();
+  CKeyedHandleTable(const CKeyedHandleTable&) = delete;
+  CKeyedHandleTable& operator=(const CKeyedHandleTable&) = delete;
 
   // A context that has a slot keeps it, cleared. FALSE: there is none left.
   BOOL KeyedSlotAlloc(const CClientContext* context, CompletionSlot* slot);
@@ -106,7 +106,7 @@ class CCompletionPage : public DevObject {
   bool Holds(uint32_t deviceAddress, uint32_t bytes) const;  // bits 0 and 1 name the memory
 
  private:
-  explicit CCompletionPage(const CClient* client) : client_(client), process_(CurrentProcess()) {}
+  explicit CKeyedHandleTable(const CClient* client) : client_(client), process_(CurrentProcess()) {}
 
   const CClient* client_;  // knows the device that the head has now
   uint32_t process_;

@@ -178,7 +178,7 @@ CWindowRecord* WindowRegistryAdd(CPdev* pdev, uint32_t window) {
 }
 
 // The graphics engine tells afterwards where the window is.
-void WindowRegistryAdd(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
+void OglWindowRecordCreate(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
   CDevLockGuard lock(pdev);
   CWindowRecord* record = WindowRegistryAdd(pdev, request.window);
   if (!record) {
@@ -303,7 +303,7 @@ void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& 
   } else if (CWindowRecord* old = WindowRegistryOf(pdev)->WindowRecordLookup(window); old && !old->isCopy) {
     DeleteObject(old);  // of a desktop that has gone
   }
-  WindowRegistryAdd(pdev, request, object);
+  OglWindowRecordCreate(pdev, request, object);
   const CWindowRecord* record = WindowRegistryOf(pdev)->WindowRecordLookup(window);
   if (!record) return;
   ForEachHead([&](CPdev* other) {
