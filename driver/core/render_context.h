@@ -52,8 +52,8 @@ struct C2dRenderContext {
   RECTL pendingRect = {0, 0, 0, 0};
 
   // Another output shows the picture, too: it changes while that one is blank.
-  BOOL mirror = FALSE, mirrorBoundsValid = FALSE;
-  RECTL mirrorBounds = {0, 0, 0, 0};
+  BOOL waitsForBlank = FALSE, waitingValid = FALSE;
+  RECTL waitingRect = {0, 0, 0, 0};
   BOOL copiesEnabled = TRUE;  // no: what is drawn now belongs to a larger drawing, or the picture gets it otherwise
   BOOL isTearFree = FALSE;    // the copy that comes next waits for the beam
 

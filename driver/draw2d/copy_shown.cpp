@@ -12,9 +12,10 @@ bool CanCopyPicture(const C2dRenderContext& context, const CDevSurface* surface,
   constexpr uint32_t kOtherColours = kTransformDeep | kTransformGrey;
   const CDevSurface* displayed = context.displayedSurface;
   const bool isPlain = state.rop4 == kSourceCopy && !state.isTransparent;
-  return !context.mirror && !context.targetIsDisplayed && displayed->block && !(context.flags & kTransformTables) &&
-         (isPlain || !(context.flags & kOtherColours)) && !((surface->flags | displayed->flags) & kDevOversize) &&
-         RectContains(context.visibleRect, to) && RectContains(context.visibleRect, from);
+  return !context.waitsForBlank && !context.targetIsDisplayed && displayed->block &&
+         !(context.flags & kTransformTables) && (isPlain || !(context.flags & kOtherColours)) &&
+         !((surface->flags | displayed->flags) & kDevOversize) && RectContains(context.visibleRect, to) &&
+         RectContains(context.visibleRect, from);
 }
 
 }  // namespace

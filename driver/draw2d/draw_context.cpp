@@ -113,14 +113,14 @@ void CopyBack(CPdev* pdev, const RECTL& changed) {
 }
 
 // With a second output, changes are collected until the miniport asks for them, in a blank. FALSE: not now.
-BOOL TakeMirrored(CPdev* pdev, RECTL* changed) {
+BOOL TakeWaiting(CPdev* pdev, RECTL* changed) {
   C2dRenderContext& context = pdev->transform;
-  if (context.mirrorBoundsValid) RectUnion(&context.mirrorBounds, *changed);
-  else context.mirrorBounds = *changed;
-  context.mirrorBoundsValid = TRUE;
+  if (context.waitingValid) RectUnion(&context.waitingRect, *changed);
+  else context.waitingRect = *changed;
+  context.waitingValid = TRUE;
   if (!__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE)) return FALSE;
-  *changed = context.mirrorBounds;
-  context.mirrorBoundsValid = FALSE;
+  *changed = context.waitingRect;
+  context.waitingValid = FALSE;
   __atomic_store_n(&pdev->shared->mirrorCopyRequest, 0, __ATOMIC_RELEASE);
   if (!(pdev->context2d.operationFlags & kPointerHidden)) {
     const POINTL& window = context.drawingSurface->window;
@@ -163,8 +163,8 @@ void DrawContextTurn(CPdev* pdev) {
 }
 
 void DrawContextSetMirror(CPdev* pdev, BOOL on) {
-  pdev->transform.mirror = on;
-  pdev->transform.mirrorBoundsValid = FALSE;
+  pdev->transform.waitsForBlank = on;
+  pdev->transform.waitingValid = FALSE;
 }
 
 // ---- Around a drawing -----------------------------------------------------------------------------------------------
@@ -213,7 +213,7 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
   if (!pdev->enabled || !drawing->block || !displayed->block) return;
 
   const bool isBack = context.targetIsDisplayed;
-  if (isBack && mayDefer && context.deferrable && !context.mirror) {
+  if (isBack && mayDefer && context.deferrable && !context.waitsForBlank) {
     if (context.pendingValid) RectUnion(&context.pendingRect, changed);
     else context.pendingRect = changed;
     context.pendingValid = TRUE;
@@ -224,13 +224,13 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
 
   const POINTL origin = context.targetOrigin;
   if (clip && clip->iDComplexity == DC_TRIVIAL) clip = nullptr;
-  if (clip && (clip->iDComplexity == DC_RECT || (context.mirror && !isBack))) {
+  if (clip && (clip->iDComplexity == DC_RECT || (context.waitsForBlank && !isBack))) {
     RECTL bounds = clip->rclBounds;
     RectOffset(&bounds, origin.x, origin.y);
     if (!RectIntersectWith(&changed, bounds)) return;
     clip = nullptr;
   }
-  if (context.mirror && !isBack && !TakeMirrored(pdev, &changed)) return;
+  if (context.waitsForBlank && !isBack && !TakeWaiting(pdev, &changed)) return;
 
   const auto copy = [&](const RECTL& part) {
     if (isBack) CopyBack(pdev, part);
@@ -247,12 +247,12 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
 
 void DrawContextFlushDeferred(CPdev* pdev) {
   C2dRenderContext& context = pdev->transform;
-  if (!context.active || !context.mirror || !context.mirrorBoundsValid ||
+  if (!context.active || !context.waitsForBlank || !context.waitingValid ||
       !__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE))
     return;
   C2dOperation operation(pdev);
   if (operation.IsDisabled()) return;
-  RECTL bounds = context.mirrorBounds;
+  RECTL bounds = context.waitingRect;
   const POINTL& window = context.drawingSurface->window;
   RectOffset(&bounds, -window.x, -window.y);
   SwCursorExclude(pdev, context.drawingSurface, &bounds);
@@ -264,7 +264,7 @@ void DrawContextFlushDeferred(CPdev* pdev) {
 CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix) : pdev_(pdev) {
   C2dRenderContext& context = pdev->transform;
   CDevSurface* displayed = context.displayedSurface;
-  if (!context.active || !context.updateValid || !context.copiesEnabled || context.mirror ||
+  if (!context.active || !context.updateValid || !context.copiesEnabled || context.waitsForBlank ||
       context.targetIsDisplayed || !pdev->enabled || !displayed->block ||
       displayed->bytesPerPixel != target->bytesPerPixel)
     return;
@@ -308,7 +308,7 @@ inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surf
                         const CLIPOBJ* clip) {
   const RECTL& visible = context.visibleRect;
   return surface == context.drawingSurface && context.isPlain && context.active && context.copiesEnabled &&
-         !(context.pendingValid | context.mirror) && context.displayedSurface->block &&
+         !(context.pendingValid | context.waitsForBlank) && context.displayedSurface->block &&
          (!clip || clip->iDComplexity == DC_TRIVIAL) && rect.left >= visible.left && rect.top >= visible.top &&
          rect.right <= visible.right && rect.bottom <= visible.bottom;
 }

@@ -132,7 +132,7 @@ BOOL PrimarySurfacesCreate(CPdev* pdev) {
 BOOL PrimarySurfacesSetResident(CPdev* pdev, BOOL on) {
   Device2d* device = pdev->draw2d;
   // What wasn't copied yet is lost with the rest.
-  if (!on) pdev->transform.pendingValid = pdev->transform.mirrorBoundsValid = FALSE;
+  if (!on) pdev->transform.pendingValid = pdev->transform.waitingValid = FALSE;
   if (!on && device->hasDisplayed) device->displayed.SetResident(pdev, FALSE);
   device->primary.SetResident(pdev, on);
   if (on && device->hasDisplayed) device->displayed.SetResident(pdev, TRUE);

@@ -85,8 +85,8 @@ ULONG DDICALL DrvSaveScreenBits(SURFOBJ* pso, ULONG iMode, ULONG ident, RECTL* p
   const SavedParts parts(context, *prcl);
   SURFOBJ picture = ObjectOf(displayed);
   if (iMode == SS_RESTORE) return Restore(pdev, pso, &picture, parts);
-  // In mirror mode the picture is behind.
-  return iMode == SS_SAVE && !context.mirror && Save(pdev, pso, &picture, parts)
+  // A picture that waits for another output's blank is behind.
+  return iMode == SS_SAVE && !context.waitsForBlank && Save(pdev, pso, &picture, parts)
              ? reinterpret_cast<ULONG>(pdev->draw2d->savedScreen)
              : 0;
 }

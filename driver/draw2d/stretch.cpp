@@ -20,8 +20,8 @@ BOOL CopyDoubled(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo
   if (!target && !source) return FALSE;
   CPdev* pdev = (source ? source : target)->pdev;
   const C2dRenderContext& context = pdev->transform;
-  // In mirror mode the shown surface is behind.
-  if (!context.active || !(context.flags & kTransformDoubled) || context.mirror) return FALSE;
+  // A surface that waits for another output's blank is behind.
+  if (!context.active || !(context.flags & kTransformDoubled) || context.waitsForBlank) return FALSE;
   SURFOBJ shown = ObjectOf(context.displayedSurface);
   shown.dhpdev = HandleOf(pdev);
   shown.iType = STYPE_DEVICE;

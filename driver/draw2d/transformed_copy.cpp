@@ -19,7 +19,7 @@ namespace {
 constexpr LONG kBand = 64;  // rows of the picture that are written behind the beam
 
 bool FollowsBeam(const C2dRenderContext& context) {
-  return context.mirror || (context.isTearFree && !context.targetIsDisplayed);
+  return context.waitsForBlank || (context.isTearFree && !context.targetIsDisplayed);
 }
 
 // One copy, while the engine is set up for it.
@@ -124,7 +124,7 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
   RECTL to = RectMoved(rect, offset_.x, offset_.y);
   Transform2dRect(context_, &to, nullptr, context_.targetIsDisplayed);
   // The second output has just become blank: what lies beside the first tile of a row can follow it.
-  if (followsBeam_ && (isFirst || !context_.mirror)) DdWaitRasterClear(to);
+  if (followsBeam_ && (isFirst || !context_.waitsForBlank)) DdWaitRasterClear(to);
   to = RectMoved(to, -target_->window.x, -target_->window.y);
 
   const SurfaceLayout& layout = source_->layout;

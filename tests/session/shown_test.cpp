@@ -198,7 +198,7 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
       while (beam() != 10) {}
       isBlank = 1;
       if (isTicking) {
-        const LONG bottom = session->Pdev()->transform.mirrorBounds.bottom;
+        const LONG bottom = session->Pdev()->transform.waitingRect.bottom;
         EXPECT_GT(bottom, 64);
         DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
         EXPECT_GE(beam(), bottom);  // nobody sees half of a change
@@ -211,7 +211,7 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
     EXPECT_NE(PixelsOf(*session, shown), before);
     // When the second output is switched anew, nothing of before is left to be copied.
     artist.Draw(5);
-    ASSERT_TRUE(session->Pdev()->transform.mirrorBoundsValid);
+    ASSERT_TRUE(session->Pdev()->transform.waitingValid);
     DrawContextSetMirror(session->Pdev(), TRUE);
     const std::vector<uint32_t> last = PixelsOf(*session, shown);
     isBlank = 1;
