@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr uint32_t kBorderedKind = 2;  // of outputs that take luminance and colour differences
 constexpr PointerColours kNeutral = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f},
                                      {16, 128, 128}};
 
@@ -62,7 +61,7 @@ void LearnColours(CHeadViewSet* set) {
   CPdev* pdev = FindPdevByHead(set->adapter, 0);
   if (!pdev) pdev = FindPdevByHead(set->adapter, 1);
   ColorAdjustBlock adjustment;
-  if (!pdev || !ColorAdjustGet(pdev, kBorderedKind, &adjustment)) return;
+  if (!pdev || !ColorAdjustGet(pdev, kColoursOfTelevision, &adjustment)) return;
   for (HeadView& view : set->views) OnColoursChanged(0, &adjustment, &view);
   set->knowsColours = TRUE;
 }
@@ -205,14 +204,15 @@ CHeadViewSet::CHeadViewSet(CAdapter* adapter, CNotifyList* const (&lists)[4]) : 
   }
   for (CNotifyList* list : lists) {
     if (!list) continue;
-    for (HeadView& view : views) NotifyRegister(list, ColorAdjustEvent(kBorderedKind), OnColoursChanged, &view);
+    for (HeadView& view : views) NotifyRegister(list, ColorAdjustEvent(kColoursOfTelevision), OnColoursChanged, &view);
   }
 }
 
 CHeadViewSet::~CHeadViewSet() {
   for (CNotifyList* list : lists) {
     if (!list) continue;
-    for (HeadView& view : views) NotifyUnregister(list, ColorAdjustEvent(kBorderedKind), OnColoursChanged, &view);
+    for (HeadView& view : views)
+      NotifyUnregister(list, ColorAdjustEvent(kColoursOfTelevision), OnColoursChanged, &view);
   }
 }
 

@@ -12,16 +12,18 @@ struct Answer { int32_t isAvailable, value, nominal, minimum, maximum, step; };
 struct Slider {
   int32_t ColorAdjustBlock::*field;
   int32_t nominal, minimum, maximum, step;
-  uint32_t kinds;  // of output that have it: bit n for kind n
+  uint32_t kinds;  // that have it: bit n for kind n
 };
+constexpr uint32_t kOnTelevision = 1 << kColoursOfTelevision, kOnFilms = 1 << kColoursOfFilms;
+constexpr uint32_t kOnAll = kOnTelevision | kOnFilms | 1 << kColoursOfTelevisionFilms;
 constexpr Slider kSliders[] = {
-    {&ColorAdjustBlock::mode, 25, 0, 25, 1, 1 << 2},
-    {&ColorAdjustBlock::brightness, 750, 0, 3000, 30, 1 << 2 | 1 << 3 | 1 << 4},
-    {&ColorAdjustBlock::enable, 1, 0, 1, 1, 1 << 2 | 1 << 3 | 1 << 4},
-    {&ColorAdjustBlock::contrast, 10000, 5000, 15000, 100, 1 << 2 | 1 << 3 | 1 << 4},
-    {&ColorAdjustBlock::gamma, 100, 50, 300, 5, 1 << 3},
-    {&ColorAdjustBlock::hue, 0, -180, 180, 1, 1 << 2 | 1 << 3 | 1 << 4},
-    {&ColorAdjustBlock::saturation, 10000, 0, 20000, 200, 1 << 2 | 1 << 3 | 1 << 4},
+    {&ColorAdjustBlock::mode, 25, 0, 25, 1, kOnTelevision},
+    {&ColorAdjustBlock::brightness, 750, 0, 3000, 30, kOnAll},
+    {&ColorAdjustBlock::enable, 1, 0, 1, 1, kOnAll},
+    {&ColorAdjustBlock::contrast, 10000, 5000, 15000, 100, kOnAll},
+    {&ColorAdjustBlock::gamma, 100, 50, 300, 5, kOnFilms},
+    {&ColorAdjustBlock::hue, 0, -180, 180, 1, kOnAll},
+    {&ColorAdjustBlock::saturation, 10000, 0, 20000, 200, kOnAll},
 };
 const Slider* FindSlider(uint32_t control) {
   return control - 1 < sizeof kSliders / sizeof kSliders[0] ? &kSliders[control - 1] : nullptr;

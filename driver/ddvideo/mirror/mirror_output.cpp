@@ -39,8 +39,7 @@ CFlipController* Flips(const CVideoMirrorOutput* output) { return SharedFlips(ou
 // ---- Colours --------------------------------------------------------------------------------------------------------
 
 uint32_t KindOf(const CVideoMirrorOutput* output) {
-  constexpr uint32_t kMonitor = 3, kTelevision = 4;
-  return output->description.isTelevision ? kTelevision : kMonitor;
+  return output->description.isTelevision ? kColoursOfTelevisionFilms : kColoursOfFilms;
 }
 
 void MirrorOutputApplyGamma(CVideoMirrorOutput* output) {

@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr uint32_t kOverlayColours = 3;  // kind of output
 constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved,
                    kPartEvents = kZoomEvents | kEventViewMoved;
 
@@ -338,7 +337,7 @@ BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst) {
   if (isNew) {
     overlay->pdev = pdev;
     overlay->process = CurrentProcess();
-    if (!ColorAdjustGet(pdev, kOverlayColours, &overlay->colours)) overlay->colours = kNeutralColours;
+    if (!ColorAdjustGet(pdev, kColoursOfFilms, &overlay->colours)) overlay->colours = kNeutralColours;
     if (!HeadOverlayBuildAndCreate(overlay, film)) {
       HeadOverlayReset(overlay);
       return FALSE;
@@ -519,7 +518,7 @@ BOOL OverlayModuleInit(CPdev* pdev) {
   PresentersMark(pdev);
   if (pdev->adapter->overlays &&
       NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, HeadOverlayOnModeChange, pdev) &&
-      NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev) &&
+      NotifyRegister(pdev->notifyList, ColorAdjustEvent(kColoursOfFilms), OnColoursChange, pdev) &&
       NotifyRegisterArgs(pdev->notifyList, kPartEvents, HeadOverlayOnViewport, pdev))
     return TRUE;
   OverlayModuleCleanup(pdev);
@@ -528,7 +527,7 @@ BOOL OverlayModuleInit(CPdev* pdev) {
 
 void OverlayModuleCleanup(CPdev* pdev) {
   NotifyUnregister(pdev->notifyList, kEventLayoutChanged, HeadOverlayOnModeChange, pdev);
-  NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev);
+  NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kColoursOfFilms), OnColoursChange, pdev);
   NotifyUnregister(pdev->notifyList, kPartEvents, HeadOverlayOnViewport, pdev);
   BoardOverlays*& overlays = pdev->adapter->overlays;
   if (!overlays) return;

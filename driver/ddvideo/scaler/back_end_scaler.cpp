@@ -68,7 +68,6 @@ RECTL ScalerFitAspect(SIZEL picture, const RECTL& into) {
 
 // Of ScalerParameters::outputKind: television sets and the like, which have controls for their colours.
 constexpr uint32_t kWithBorders = 4 | 8 | 16 | 32;
-constexpr uint32_t kTelevision = 2;  // of colour adjustments
 
 // Modes of filters: shrunk to less than two fifths, a picture needs more texels for each pixel.
 uint32_t ScalerChooseMode(SIZEL from, const RECTL& to, uint32_t outputKind) {
@@ -150,8 +149,8 @@ void CBackEndScaler::ScalerColorWatch(BOOL on) {
   };
   for (CNotifyList* list : device_->displayConfigs->views->lists) {
     if (!list) continue;
-    if (on) NotifyRegister(list, ColorAdjustEvent(kTelevision), kChanged, this);
-    else NotifyUnregister(list, ColorAdjustEvent(kTelevision), kChanged, this);
+    if (on) NotifyRegister(list, ColorAdjustEvent(kColoursOfTelevision), kChanged, this);
+    else NotifyUnregister(list, ColorAdjustEvent(kColoursOfTelevision), kChanged, this);
   }
 }
 
@@ -240,7 +239,7 @@ BOOL CBackEndScaler::PrepareSource(CPdev* followed, CSurface* source) {
 
 void CBackEndScaler::LoadControls() {
   ColorAdjustBlock block;
-  if (!ColorAdjustGet(device_, kTelevision, &block)) block = kNeutralColours;
+  if (!ColorAdjustGet(device_, kColoursOfTelevision, &block)) block = kNeutralColours;
   lineFilter_.Prepare(device_, OutputSize(), static_cast<uint32_t>(block.mode));
   const CFpuGuard floats(&device_->fpuArea);
   controls_ = ColorControlToHw(block);
