@@ -110,7 +110,7 @@ class CPdev : public DevObject {
   int32_t width = 0, height = 0;
   uint32_t bitsPerPixel = 0, bytesPerPixel = 0;
   uint32_t bitmapFormat = 0;  // BMF_...
-  uint32_t surfaceCode = 0;   // format code of a scan-out surface: 17, 40, 50 or 52
+  uint32_t surfaceCode = 0;   // as CDevSurface::formatCode
   uint32_t layoutCode = 0;    // format code of plain surfaces: 0x10, 0x20, 0x30
   uint32_t refresh = 0;
   uint32_t redMask = 0, greenMask = 0, blueMask = 0;

@@ -9,6 +9,7 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/draw2d/dev_surface.h"
 #include "driver/escape/utility_service.h"
 
 namespace {
@@ -138,17 +139,17 @@ BOOL SetDepth(CPdev* pdev, uint32_t bitsPerPixel) {
     case 8:
       pdev->bitmapFormat = BMF_8BPP;
       pdev->layoutCode = 0x10;
-      pdev->surfaceCode = 17;
+      pdev->surfaceCode = kIndexCode;
       return TRUE;
     case 16:
       pdev->bitmapFormat = BMF_16BPP;
       pdev->layoutCode = 0x20;
-      pdev->surfaceCode = 40;
+      pdev->surfaceCode = k565Code;
       return TRUE;
     case 32:
       pdev->bitmapFormat = BMF_32BPP;
       pdev->layoutCode = 0x30;
-      pdev->surfaceCode = pdev->redMask == 0x3FF00000 ? 52 : 50;  // ten bits for each colour, or eight
+      pdev->surfaceCode = pdev->redMask == 0x3FF00000 ? kDeepCode : k888Code;
       return TRUE;
     default: return FALSE;
   }

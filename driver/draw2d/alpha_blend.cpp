@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr uint32_t kPixelCode = 50;  // 8:8:8:8
-
 struct BlendWords {
   uint32_t mode, factor, constant;
 };
@@ -40,7 +38,7 @@ bool CanBlend(const CDevSurface* target, const XLATEOBJ* pxlo, const RECTL& to, 
   constexpr LONG kFarthest = 8192;
   const bool hasAlpha = how.AlphaFormat & AC_SRC_ALPHA;
   return target->format != BMF_8BPP && how.BlendOp == AC_SRC_OVER &&
-         (!hasAlpha || (target->formatCode == kPixelCode && psoSrc->iBitmapFormat == BMF_32BPP)) &&
+         (!hasAlpha || (target->formatCode == k888Code && psoSrc->iBitmapFormat == BMF_32BPP)) &&
          (!pxlo || pxlo->flXlate & XO_TRIVIAL) && to.left >= -kFarthest && to.top >= -kFarthest &&
          to.right < kFarthest && to.bottom < kFarthest && to.left < to.right && to.top < to.bottom &&
          IsInside(from, psoSrc->sizlBitmap) && (IsSameSize(to, from) || IsPixel(from));

@@ -18,17 +18,20 @@ constexpr uint32_t kClear = kOperationFill | 0xC << kControlMixShift | 3 << kCon
 constexpr uint32_t kPlainWidth = 1024;
 
 // Allocation classes of device bitmaps: the memory that the desktop doesn't lie in.
-constexpr uint32_t kBitmapColumn = 25, kBitmapColumnFarDesktop = 23;
+constexpr uint32_t kBitmapColumn = kColumnSecondFirst, kBitmapColumnFarDesktop = kColumnMainFirst;
 
 uint32_t ColourMask(uint32_t formatCode) {
-  return formatCode == 52 ? 0x3FFFFFFF : formatCode == 50 ? 0xFFFFFF : 0xFFFFFFFF;
+  return formatCode == kDeepCode ? 0x3FFFFFFF : formatCode == k888Code ? 0xFFFFFF : 0xFFFFFFFF;
 }
 
 void TakeFormat(CDevSurface* surface, const CPdev* pdev) {
   const uint32_t bits = SurfaceBitsPerPixel(surface->layout);
   surface->bytesPerPixel = bits / 8;
   surface->format = bits == 8 ? BMF_8BPP : bits == 16 ? BMF_16BPP : BMF_32BPP;
-  surface->formatCode = bits == pdev->bitsPerPixel ? pdev->surfaceCode : bits == 8 ? 17 : bits == 16 ? 40 : 50;
+  surface->formatCode = bits == pdev->bitsPerPixel ? pdev->surfaceCode
+                        : bits == 8                ? kIndexCode
+                        : bits == 16               ? k565Code
+                                                   : k888Code;
   surface->colourMask = ColourMask(surface->formatCode);
 }
 

@@ -44,7 +44,7 @@ class CDevSurface : public CGpuSurfaceResource {
   uint32_t pitch = 0;              // bytes, as the CPU sees it
   uint32_t format = 0;             // BMF_...
   uint32_t bytesPerPixel = 0;
-  uint32_t formatCode = 0;         // 17, 40, 50 or 52
+  uint32_t formatCode = 0;         // kIndexCode ...
   uint32_t colourMask = 0xFFFFFFFF;  // the bits of a pixel that count
 
   // The window that is drawn on, while a surface is too large to be addressed as a whole.
@@ -60,8 +60,8 @@ class CDevSurface : public CGpuSurfaceResource {
 // Two surfaces that are larger together don't fit into the aperture at the same time: one of them is mapped nowhere.
 inline constexpr uint32_t kMappedTogether = 64u << 20;
 
-// CDevSurface::formatCode of pixels of 32 bits that have ten for each colour.
-inline constexpr uint32_t kDeepCode = 52;
+// CDevSurface::formatCode: numbers of a palette, 5:6:5, and pixels of 32 bits that have eight or ten for each colour.
+inline constexpr uint32_t kIndexCode = 17, k565Code = 40, k888Code = 50, kDeepCode = 52;
 
 // The DHSURF of a SURFOBJ. Null for the graphics engine's own bitmaps.
 inline CDevSurface* DevSurfaceOf(const SURFOBJ& object) { return reinterpret_cast<CDevSurface*>(object.dhsurf); }
