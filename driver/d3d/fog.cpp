@@ -40,6 +40,7 @@ class CFogSetup {
   // FALSE: there is no fog with these values.
   BOOL ChooseRange(const FogState& fog);
   void SetCuts(FogBlock* block);
+  // After SetCuts: it moves the cuts when the fog begins or ends within an entry.
   void BuildTable(FogBlock* block);
 
   FogPlace Place() const { return place_; }

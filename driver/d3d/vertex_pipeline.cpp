@@ -530,6 +530,7 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
     else if (!pipeline->isFetched) EmitDrawCopyVertices(*pipeline, buffer, nullptr, run.first, count);
     else {
       PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
+      // The line that closes the loop: two indices, not a range.
       if (pipeline->primitive == kLineLoop && count > 1)
         PutDraw(buffer, pipeline->drawFlags | kInline32, run.first + count - 1, run.first);
     }

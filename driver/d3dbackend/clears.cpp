@@ -59,7 +59,7 @@ BOOL DepthClearValue(CHwStateTranslator* state, const ClearOrder& order, DepthPi
     return TRUE;
   }
   constexpr uint32_t kDepthBits = 0xFFFFFF;
-  uint32_t stencil = order.stencil, stencilMask = 0, others = 0;
+  uint32_t stencil = order.stencil, stencilMask = 0, others = 0;  // `others`: bits that nobody reads
   switch (format) {
     case Format::D24X8: *pixel = {depth(kDepthBits), hasDepth ? 0xFFFFFFFF : 0}; return TRUE;
     case Format::D24S8:

@@ -256,6 +256,7 @@ void DrawContextFlushDeferred(CPdev* pdev) {
   const POINTL& window = context.drawingSurface->window;
   RectOffset(&bounds, -window.x, -window.y);
   SwCursorExclude(pdev, context.drawingSurface, &bounds);
+  // As if this had been drawn: the operation's end copies it to the picture.
   DrawContextBindSurface(pdev, context.drawingSurface, &bounds, nullptr, FALSE);
 }
 

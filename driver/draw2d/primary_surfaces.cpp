@@ -146,6 +146,7 @@ void DisplayedSurfaceRefresh(CPdev* pdev) {
   CDevSurface* primary = &pdev->draw2d->primary;
   const RECTL all = {0, 0, pdev->width, pdev->height};
   if (operation.HasDuties()) SwCursorExclude(pdev, primary, &all);
+  // As if everything had been drawn: the operation's end copies it to the picture.
   DrawContextBindSurface(pdev, primary, nullptr, nullptr, FALSE);
 }
 
