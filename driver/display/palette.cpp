@@ -112,8 +112,8 @@ BOOL DDICALL DrvSetPalette(DHPDEV dhpdev, PALOBJ* ppalo, ULONG, ULONG iStart, UL
   Colour* table = palette->colours.LookupTable;
   if (ppalo && PALOBJ_cGetColors(ppalo, iStart, cColors, reinterpret_cast<ULONG*>(table + iStart)) != cColors)
     return FALSE;
-  // Another device has the head now. They are loaded when this one is back.
-  if (!pdev->enabled && FindPdevByHead(pdev->adapter, pdev->headIndex)) return TRUE;
+  // Another device has the head now, or a program in text mode. They are loaded when this one is back.
+  if (!pdev->enabled) return TRUE;
   ScalerPaletteChanged(pdev);
 
   if (SettingValue(pdev, HeadSetting::GreyPalette) != 0) {

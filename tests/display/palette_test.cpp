@@ -16,9 +16,9 @@ class PaletteTest : public testing::Test {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.parameters = {{kParameterGreyPalette, switch177}, {kParameterHasGreyPalette, 1}};
     session.emplace(profile);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(800, 600, 8)));
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(800, 600, 8)) &&
+                session->heads[0]->EnableSurface());
     pdev = session->Pdev();
-    ASSERT_TRUE(PaletteReload(pdev->palette, pdev));
   }
   std::optional<Session> session;
   CPdev* pdev = nullptr;

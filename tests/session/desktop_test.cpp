@@ -310,6 +310,8 @@ TEST_F(Desktop, KeepsItsPalette) {
   };
   const auto shown = [&] { return session.miniport.Palette()[7].Red; };
   ASSERT_TRUE(set(display, 10) && Assert(display, FALSE));
+  EXPECT_TRUE(set(display, 15));
+  EXPECT_EQ(shown(), 10);  // a program in text mode may have the screen, and its colours
   {
     host::Display others(*session.driver, session.miniport.Device(0));
     ASSERT_TRUE(others.Enable(host::Mode(200, 120, 8)) && set(others, 20) && set(display, 30));
