@@ -9,6 +9,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/surface/transfer.h"
 
@@ -296,6 +297,12 @@ DWORD DDICALL DdCreateVideoPort(DD_CREATEVPORTDATA* data) {
   if (!port) return DDHAL_DRIVER_HANDLED;
   pdev->aggregate->videoPort = port;
   data->lpVideoPort->dwReserved1 = reinterpret_cast<uintptr_t>(port);
+  const COverlayParams* shown = OverlayOnShow(pdev);
+  if (shown && shown->surface->surfaceFlags & kSurfaceOfVideoPort) {
+    const CHwAccessGuard access(pdev->adapter);
+    const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    VideoMirrorDetach(pdev);  // see MirrorOverlayUpdate
+  }
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

@@ -402,13 +402,21 @@ TEST_F(Mirror, StaysOffWhileAVideoPortIsOpen) {
                                    .height = 48,
                                    .format = host::CodedFormat(FourCC("YUY2")),
                                    .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
-  ASSERT_TRUE(screen && film);
-  for (const bool isOpen : {true, false}) {
+  ASSERT_TRUE(screen && film && film->Write(std::vector<uint32_t>(64 * 48, 0x80EB)));
+  const auto isSeen = [&] {
+    const host::Picture shown = Second();
+    return shown.width && shown.At(kOutputWidth / 2, kOutputHeight / 2);
+  };
+  // The last port is opened while the output shows the film.
+  for (const bool isOpen : {true, false, true}) {
     std::optional<host::VideoPort> port;
     if (isOpen) port.emplace(player, SIZEL{64, 24});
+    EXPECT_FALSE(isSeen());
     ASSERT_EQ(film->UpdateOverlay(*screen, {10, 10, 138, 106}, {0, 0, 64, 48}), DD_OK);
-    EXPECT_EQ(session->board.Look(1).width, isOpen ? 0 : kOutputWidth);
-    ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+    EXPECT_EQ(isSeen(), !isOpen);
+    if (isOpen) {
+      ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+    }
   }
 }
 

@@ -141,7 +141,9 @@ void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params) {
     return;
   }
   // Nobody would tell the output of fields that a port captures.
-  if (!mirror->presenter && !pdev->aggregate->videoPort) mirror->presenter = MirrorPresenterCreate(pdev);
+  const BOOL hasPort = pdev->aggregate->videoPort != nullptr;
+  if (hasPort && params.surface->surfaceFlags & kSurfaceOfVideoPort) VideoMirrorDetach(pdev);
+  if (!mirror->presenter && !hasPort) mirror->presenter = MirrorPresenterCreate(pdev);
   if (!mirror->presenter) return;
   mirror->source = params.source;
   mirror->target = params.destination;
