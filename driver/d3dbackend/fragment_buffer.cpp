@@ -69,14 +69,15 @@ BOOL HasBuffer(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   // Memory is searched once, not at each draw.
   if (board.fragments || board.hasNoFragments) return board.fragments != nullptr;
-  const auto search = [&](uint32_t head, uint32_t column) {
-    CPdev* pdev = board.fragments ? nullptr : FindPdevByHead(state->adapter, head);
-    if (pdev) board.fragments = AccelAllocate(pdev, board.fragmentBytes, column);
-  };
   // It serves programs on all heads, of which some have no memory for such.
-  for (uint32_t head = 0; head < kBoardHeads; ++head) search(head, kColumnThirdImage);
+  const auto search = [&](uint32_t column) {
+    for (uint32_t head = 0; head < kBoardHeads && !board.fragments; ++head)
+      if (CPdev* pdev = FindPdevByHead(state->adapter, head))
+        board.fragments = AccelAllocate(pdev, board.fragmentBytes, column);
+  };
+  search(kColumnThirdImage);
   // Large desktops take all of later boards' banks, which are small. Then it lies beside what is drawn on.
-  if (IsLaterChip(state->adapter->chipWord)) search(0, kColumnTarget);
+  if (IsLaterChip(state->adapter->chipWord)) search(kColumnTarget);
   board.hasNoFragments = !board.fragments;
   return board.fragments != nullptr;
 }

@@ -125,6 +125,26 @@ TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
   }
 }
 
+// Only the second head is on. Its desktop is turned, and leaves no bank free.
+TEST_F(Direct3dEdges, AreSmoothOnTheSecondHeadAlone) {
+  host::BoardProfile profile = host::PlainProfile(2, 0x0401);
+  profile.board.smoothsEdges = true;
+  profile.miniport.shown = {kSurfaceTurned, 1};
+  session = std::make_unique<Session>(profile);
+  session->miniport.SetOption("3D.AAMode", kByFragments);
+  ASSERT_TRUE(session->Load() && session->EnableHead(1, host::Mode(1920, 1200, 32)) && Display(1).EnableSurface() &&
+              Display(1).EnableDirectDraw());
+  process.emplace();
+  directDraw.emplace(Display(1), *process);
+  target = Target(kSide, kSide, kX8R8G8B8);
+  depth = Depth(kSide, kSide);
+  ASSERT_TRUE(target && depth);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0));
+  Triangle(context, 0xFFFFFFFF);
+  EXPECT_GT(Look().parts, 60u);
+}
+
 // Older programs name a pixel's bits, newer ones its channels.
 TEST_F(Direct3dEdges, SpareWhatIsntWritten) {
   Begin(kByFragments);
