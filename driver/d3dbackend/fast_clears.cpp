@@ -153,8 +153,9 @@ void RenderTargetsFinish(CAdapter* adapter) {
 
 BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
   CSurfaceView* view = state->depth;
-  // The engine's books are about one view. Others of the same memory would find the depths from before.
-  if (view->surface->memoryShared) return FALSE;
+  // The engine's books are about one view. Others of the same memory would find the depths from before. Nobody tells
+  // levels of a texture that they have such.
+  if (view->surface->memoryShared || view->surface->container) return FALSE;
   BoardRendering& board = state->adapter->rendering;
   const bool clearsWhole = SettingValue(state->adapter->settings, Setting::EnableZinit);
   const bool packs = CanPack(view->surface);

@@ -365,4 +365,12 @@ TEST_F(ClientMemories, HaveTheirDepthsWhereOthersReadThem) {
   EXPECT_FALSE(inBooks);
   EXPECT_EQ(program.Send(clear), 0u);
   EXPECT_FALSE(inBooks);
+
+  // Others may have the levels of a texture at any time.
+  constexpr uint32_t kLevels = 7;
+  ClientResourceDescription levels = share.description;
+  levels.flags |= kResourceMipmapped;
+  ASSERT_EQ(program.Make(kLevels, levels), 0u);
+  EXPECT_EQ(program.Send(host::GlCommands().Drawables(kTarget, kLevels).Clear(7, 0, {0, 0, kSize, kSize})), 0u);
+  EXPECT_FALSE(inBooks);
 }
