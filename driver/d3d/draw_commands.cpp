@@ -37,7 +37,8 @@ HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const Dr
   const uint64_t count = ElementCount(kind, primitives);
   if (count > INT32_MAX) return 0;
   vertices.count = static_cast<uint32_t>(count);
-  D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
+  do D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
+  while (D3dNextPart(run.state));
   return 0;
 }
 

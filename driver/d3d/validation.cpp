@@ -158,6 +158,19 @@ void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, 
   NoteDraw(state);
 }
 
+// The next draw begins with the part that this one ends with.
+BOOL D3dNextPart(CD3dRenderState* state) {
+  CHwStateTranslator* targets = state->context->targets;
+  if (targets->parts == 1) [[likely]] return FALSE;
+  if (++targets->drawnParts == targets->parts) {
+    targets->drawnParts = 0;
+    return FALSE;
+  }
+  targets->part = (targets->part + 1) % targets->parts;
+  state->depth.dirty |= kTargetClip;
+  return TRUE;
+}
+
 void D3dNoteDraw(CD3dRenderState* state) { NoteDraw(state); }
 
 BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn) {

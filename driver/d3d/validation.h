@@ -11,6 +11,8 @@ struct VertexRun;
 // Draws, if the state can be translated. `hasDrawn` is FALSE before the first draw of a call, and TRUE behind it.
 void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices,
              uint32_t* hasDrawn);
+// The engine reaches only a part of large targets. After each draw: TRUE when it has to be repeated for another one.
+BOOL D3dNextPart(CD3dRenderState* state);
 // All but the draw itself, behind which D3dNoteDraw follows. FALSE: nothing can be drawn.
 BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn);
 

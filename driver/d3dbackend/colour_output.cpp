@@ -3,7 +3,9 @@
 #include "driver/d3dbackend/engine_codes.h"
 #include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
+#include "driver/state/engine_users.h"
 #include "driver/surface/surface.h"
+#include "driver/surface/transfer.h"
 
 namespace {
 
@@ -134,6 +136,8 @@ void TranslateRounding(CHwStateTranslator* state, const ColourOutputState& colou
 
 // ---- Rectangles -----------------------------------------------------------------------------------------------------
 
+constexpr LONG kLastClipEnd = kEngine3dReach - 1;
+
 // Programs choose these numbers: edges beyond 32 bits are cut.
 RECTL RectOf(const ContextRect& r) {
   const auto end = [](int32_t start, int32_t length) {
@@ -145,27 +149,71 @@ RECTL RectOf(const ContextRect& r) {
 
 constexpr LONG Between(LONG low, LONG value, LONG high) { return value < low ? low : value > high ? high : value; }
 
-void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
+// What draws may change, in pixels of the target.
+RECTL ClipOf(CHwStateTranslator* state, const DepthStencilState& depth) {
   state->viewport = RectOf(depth.clip);
   state->scissor = RectOf(depth.scissor);
   state->hasScissor = depth.scissorTest || depth.isClient;
   if (depth.isClient) RectOffsetWithin(&state->scissor, depth.windowX, depth.windowY);
+  const CSurfaceView* target = state->colour ? state->colour : state->depth;
+  if (!target) return {0, 0, 0, 0};
   // A program may name a depth surface that is smaller than the target: behind it lies the memory of others.
-  RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
-  for (const CSurfaceView* view : {state->colour, state->depth}) {
-    if (!view) continue;
-    RectIntersectWith(&clip, WholeOf(view->surface));
-  }
+  RECTL clip = WholeOf(target->surface);
+  if (state->depth) RectIntersectWith(&clip, WholeOf(state->depth->surface));
   if (!RectIntersectWith(&clip, state->viewport) || (state->hasScissor && !RectIntersectWith(&clip, state->scissor)))
-    clip = {0, 0, 0, 0};
-  RectOffset(&clip, state->originX, state->originY);
+    return {0, 0, 0, 0};
+  return clip;
+}
+
+// Surfaces that reach farther than the engine are drawn on in parts, each from an address of its own. They are no small
+// levels, and have no companions.
+constexpr LONG kPartUnit = 1024, kPartSide = kEngine3dReach - kPartUnit;  // images can begin at each unit
+
+// One axis of a clip: where its first part begins, and how many there are.
+struct PartsOfAxis {
+  LONG start = 0;
+  uint32_t count = 1;
+
+  PartsOfAxis(LONG from, LONG end) {
+    if (end <= kLastClipEnd) return;
+    start = from / kPartUnit * kPartUnit;
+    if (end - start > kLastClipEnd) count = static_cast<uint32_t>((end - start + kPartSide - 1) / kPartSide);
+  }
+  // Cuts the axis to one of them, and answers where that begins.
+  LONG Cut(uint32_t part, LONG* from, LONG* end) const {
+    if (count == 1) return start;
+    const LONG at = start + static_cast<LONG>(part) * kPartSide;
+    if (*from < at) *from = at;
+    if (*end > at + kPartSide) *end = at + kPartSide;
+    return at;
+  }
+};
+
+// TRUE: the engine gets another part than it has.
+bool ChoosePart(CHwStateTranslator* state, RECTL* clip) {
+  const PartsOfAxis columns(clip->left, clip->right), rows(clip->top, clip->bottom);
+  if (const uint32_t parts = columns.count * rows.count; state->parts != parts) {
+    state->parts = parts;
+    state->part = state->drawnParts = 0;
+  }
+  const LONG x = columns.Cut(state->part % columns.count, &clip->left, &clip->right);
+  const LONG y = rows.Cut(state->part / columns.count, &clip->top, &clip->bottom);
+  if (state->partX == x && state->partY == y) return false;
+  HwStateResolveAccel(state);  // fragments lie where the surfaces began when they were left
+  state->partX = x;
+  state->partY = y;
+  return true;
+}
+
+void TranslateClip(CHwStateTranslator* state, RECTL clip) {
+  RectOffset(&clip, state->originX - state->partX, state->originY - state->partY);
   if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);
-  constexpr LONG kLastStart = kEngine3dReach - 2, kLastEnd = kEngine3dReach - 1;
+  constexpr LONG kLastStart = kLastClipEnd - 1;
   PixelBlock& pixels = state->shadow->pixels;
   const auto pack = [](LONG x, LONG y) { return static_cast<uint32_t>(x) | static_cast<uint32_t>(y) << 16; };
   ChangeWord(&pixels.clipTopLeft, pack(Between(0, clip.left, kLastStart), Between(0, clip.top, kLastStart)), kGroupClip,
          state->shadow);
-  ChangeWord(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)),
+  ChangeWord(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastClipEnd), Between(0, clip.bottom, kLastClipEnd)),
              kGroupClip, state->shadow);
 }
 
@@ -190,7 +238,7 @@ bool ChooseCompanions(CHwStateTranslator* state, const ColourOutputState& colour
   return true;
 }
 
-// What is drawn moves to where the target begins.
+// What is drawn moves to where the target begins for the engine.
 void FindOrigin(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
   const MipTail* tail = state->colour && !state->drawsIntoCompanions ? &state->colour->surface->tail : nullptr;
   state->originX = tail ? static_cast<int32_t>(tail->x) : 0;
@@ -199,7 +247,8 @@ void FindOrigin(CHwStateTranslator* state, const DepthStencilState& depth, Depth
   const auto sum = [](int32_t a, int32_t b) {
     return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
   };
-  const int32_t x = sum(depth.windowX, state->originX), y = sum(depth.windowY, state->originY);
+  const int32_t x = sum(depth.windowX, state->originX - state->partX),
+                y = sum(depth.windowY, state->originY - state->partY);
   if (facts->windowX == x && facts->windowY == y) return;
   facts->windowX = x;
   facts->windowY = y;
@@ -222,7 +271,8 @@ void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t s
                   uint32_t group) {
   const SurfaceLayout& layout = surface->layouts[usage];
   TargetBlock& target = state->shadow->target;
-  ChangeWord(&target.addresses[slot], layout.placement, group, state->shadow);
+  ChangeWord(&target.addresses[slot], layout.placement + SurfaceByteOffset(layout, state->partX, state->partY), group,
+             state->shadow);
   ChangeWord(&target.layouts[slot], layout.widthFormat, group, state->shadow);
 }
 
@@ -264,9 +314,14 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   BOOL isBound = !(parts & kTargetColours) || RenderTargetBind(state, colour, facts);
   if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts))
     parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
+  RECTL clip = {0, 0, 0, 0};
+  if (parts & kTargetClip) {
+    clip = ClipOf(state, depth);
+    if (ChoosePart(state, &clip)) [[unlikely]] parts |= kTargetOrigin | kTargetPlaces;
+  }
   if (parts & kTargetOrigin) FindOrigin(state, depth, depthFacts);
   if (parts & kTargetPlaces && !PlaceSurfaces(state)) isBound = FALSE;
-  if (parts & kTargetClip) TranslateClip(state, depth);
+  if (parts & kTargetClip) TranslateClip(state, clip);
   if (parts & kTargetWriteMask) TranslateWriteMask(state, colour);
   if (parts & kTargetBlending) TranslateBlending(state, colour);
   if (parts & kTargetBlendConstant) TranslateBlendConstant(state, colour.blendConstant);

@@ -153,9 +153,12 @@ void RenderTargetsFinish(CAdapter* adapter) {
 
 BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
   CSurfaceView* view = state->depth;
+  const CSurface* surface = view->surface;
   // The engine's books are about one view. Others of the same memory would find the depths from before. Nobody tells
   // levels of a texture that they have such.
-  if (view->surface->memoryShared || view->surface->container) return FALSE;
+  if (surface->memoryShared || surface->container) return FALSE;
+  // Draws on a part of a large surface don't begin where the books do.
+  if (surface->width >= kEngine3dReach || surface->height >= kEngine3dReach) return FALSE;
   BoardRendering& board = state->adapter->rendering;
   const bool clearsWhole = SettingValue(state->adapter->settings, Setting::EnableZinit);
   const bool packs = CanPack(view->surface);

@@ -44,6 +44,11 @@ class CHwStateTranslator : public DevObject {
   int32_t originX = 0, originY = 0;
   bool IsInBlock() const { return (originX | originY) != 0; }
   uint32_t hasMovedDepths = 0;  // to there
+  // What draws may change can reach farther than the engine. How many parts it takes then, and the present one, which
+  // begins at this pixel of both surfaces.
+  uint32_t parts = 1, part = 0;
+  int32_t partX = 0, partY = 0;
+  uint32_t drawnParts = 0;  // of a draw that has more to come
 
   // What cuts clears, in pixels of the target.
   RECTL viewport = {0, 0, 0, 0};

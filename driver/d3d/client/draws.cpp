@@ -35,7 +35,8 @@ namespace {
 // changes.
 uint32_t PreparedKind(const ClientRun& run, uint32_t kind) {
   const CD3dRenderState* state = run.context->current->state;
-  const bool isOnce = run.clip.count == 1 && run.context->drawables.Size() < 2;
+  const bool isOnce =
+      run.clip.count == 1 && run.context->drawables.Size() < 2 && state->context->targets->parts == 1;
   // Whoever keeps fragments counts draws.
   return isOnce && run.hasDrawn && !state->hasFailed && !state->context->targets->keepsFragments ? kind : kClientKinds;
 }

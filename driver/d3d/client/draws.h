@@ -47,8 +47,10 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
     for (uint32_t i = 0; i < clip.count; ++i) {
       const RECTL r = clip.Part(i);
       CtxSetViewportRect(state, {r.left, r.top, r.right - r.left, r.bottom - r.top});
-      StartPattern(*run);
-      draw(state);
+      do {
+        StartPattern(*run);
+        draw(state);
+      } while (D3dNextPart(state));
     }
     if (pass) D3dSetRenderState(state, D3DRS_ZFUNC, depthTest);
   }
