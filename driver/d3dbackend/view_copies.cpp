@@ -77,6 +77,7 @@ uint32_t Move(CSurface* surface, const CSurfaceView& client, const Box& box, uin
     return FALSE;
   SurfaceUploadRequest request;
   request.clientPitch = client.pitch;
+  request.clientRows = client.height;
   request.clientSlicePitch = client.slicePitch;
   request.clientFormat = client.format->id;
   request.source = RectOf(box.x.from, box.y.from, box);

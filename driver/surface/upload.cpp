@@ -250,6 +250,9 @@ BOOL UploadTwoPlane(const Image& image, const Client& client, Box box, bool isIn
     colour.rows = (image.rows + 1) / 2;
     return CopyBox(colour, clientColour, box);
   }
+  // An odd last row has no colours. Only where it stays in its place, what lies there goes along.
+  if (client.rows != image.rows || box.y != box.clientY)
+    box.height = std::min(box.height, client.rows / 2 - box.clientY);
   colour.columns /= 2;
   colour.pitch /= 2;
   clientColour.pitch /= 2;

@@ -3,6 +3,7 @@
 
 #include "tests/d3d/one_program.h"
 #include "tests/random.h"
+#include "tests/session/films.h"
 
 namespace {
 
@@ -113,6 +114,49 @@ TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
     TearDown();
     session.reset();
   }
+}
+
+// Their colours follow the last row, which each image has elsewhere.
+TEST_F(ViewCopies, MoveFilmsInPlanes) {
+  Start();
+  host::Process process;
+  {
+    host::DirectDraw application(Display(), process);
+    for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
+      SCOPED_TRACE(code);
+      const auto create = [&](DWORD width, DWORD height, DWORD caps = kSystem) {
+        return application.Create({.width = width, .height = height, .format = host::CodedFormat(code), .caps = caps});
+      };
+      const bool isOdd = code == FourCC("YV12");  // then the last row has no colours of its own
+      const auto film = create(64, 48, 0), from = create(32, isOdd ? 21 : 22), back = create(40, 28),
+                 expected = create(40, 28);
+      ASSERT_TRUE(film && from && back && expected);
+      constexpr Yuv kFilm = {1, 2, 3}, kNew = {10, 20, 30}, kBack = {4, 5, 6};
+      WriteFilm(*film, [&](LONG, LONG) { return kFilm; });
+      WriteFilm(*from, [&](LONG, LONG) { return kNew; });
+      WriteFilm(*back, [&](LONG, LONG) { return kBack; });
+      {
+        host::InProcess in(process);
+        CDevLockGuard lock(Adapter());
+        CHwAccessGuard access(Adapter());
+        EXPECT_TRUE(SurfaceViewStretchBlt({View(*film), 0}, {View(*from), 0}, {8, 6, 24, 21}, {20, 10, 36, 25}));
+        EXPECT_TRUE(SurfaceViewStretchBlt({View(*back), 0}, {View(*film), 0}, {20, 10, 36, 25}, {4, 2, 20, 17}));
+      }
+      const Yuv& last = isOdd ? kFilm : kNew;
+      WriteFilm(*expected, [&](LONG x, LONG y) {
+        if (x < 4 || x >= 20 || y < 2 || y > 17) return kBack;
+        return y < 16 ? kNew : Yuv{y == 16 ? kNew.y : kBack.y, last.u, last.v};
+      });
+      host::DrawSurface::Pixels found, right;
+      ASSERT_EQ(back->Lock(found), DD_OK);
+      ASSERT_EQ(expected->Lock(right), DD_OK);
+      constexpr uint32_t kBytes = 40 * 28 * 3 / 2;
+      EXPECT_EQ(std::vector(found.data, found.data + kBytes), std::vector(right.data, right.data + kBytes));
+      EXPECT_EQ(back->Unlock(), DD_OK);
+      EXPECT_EQ(expected->Unlock(), DD_OK);
+    }
+  }
+  process.End();
 }
 
 // Blocks of 4 x 4 texels travel whole.
