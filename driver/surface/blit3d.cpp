@@ -554,26 +554,30 @@ bool OverwritesItself(const CSurface* destination, const CSurface* source, const
 
 // A filter would mix the first row with what lies above it in the surface, and fields that lie half a row higher begin
 // there. So the first rows are read from their middles on.
-BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
+BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup, bool isFiltered) {
   constexpr uint32_t kWholeRows = 2;
   QuadPlacement& placement = setup->placement;
-  const uint32_t halfTexel = placement.halfTexel;
-  const LONG height = RectHeight(placement.destination) * (halfTexel ? 2 : 1);
-  const LONG rows = RectHeight(placement.source);
-  if (placement.source.top || rows <= 0 || placement.rotation & 3 || placement.filterMode & kWholeRows)
+  const uint32_t halfTexel = placement.halfTexel, mode = placement.filterMode, rotation = placement.rotation & 3;
+  const RECTL &all = placement.drawn, &to = placement.destination;
+  const LONG height = rotation & 1 ? RectWidth(to) : RectHeight(to), rows = RectHeight(placement.source);
+  const bool isSafe = !halfTexel && (rotation || !isFiltered);
+  if (isSafe || placement.source.top > (halfTexel && isFiltered) || rows <= 0 || mode & kWholeRows)
     return SurfaceStretchBlt(destination, *setup);
   placement.halfTexel = 0;
-  if (RectHeight(placement.destination) <= rows) return SurfaceStretchBlt(destination, *setup);
-  const RECTL all = placement.drawn;
-  const LONG first = (2 * height / rows + 1) / 2;  // colours have half as many rows
+  if (height <= rows) return SurfaceStretchBlt(destination, *setup);
+
+  // Where the source's top comes to lie.
+  constexpr LONG RECTL::*kEdges[] = {&RECTL::top, &RECTL::right, &RECTL::bottom, &RECTL::left};
+  const uint32_t edge = (rotation + (placement.flips & 2)) & 3;
+  LONG RECTL::*const near = kEdges[edge], RECTL::*const far = kEdges[edge ^ 2];
+  const LONG steps = halfTexel && isFiltered ? 4 : 2;  // colours have half as many rows
+  const LONG first = (steps * height / rows + 1) / 2;
+  const LONG end = to.*near + (edge == 0 || edge == 3 ? first : -first);
   RECTL above = all, others = all;
-  if (placement.flips & 2)
-    above.top = others.bottom = std::clamp(placement.destination.bottom - first, all.top, all.bottom);
-  else above.bottom = others.top = std::clamp(placement.destination.top + first, all.top, all.bottom);
-  const uint32_t mode = placement.filterMode;
+  above.*far = others.*near = std::clamp(end, std::min(all.*near, all.*far), std::max(all.*near, all.*far));
   if (!RectIsEmpty(above)) {
     placement.drawn = above;
-    placement.filterMode = mode | kWholeRows;
+    if (isFiltered) placement.filterMode = mode | kWholeRows;
     if (!SurfaceStretchBlt(destination, *setup)) return FALSE;
     if (RectIsEmpty(others)) return TRUE;
     placement.drawn = others;
@@ -602,7 +606,7 @@ BOOL BlitPlanes(CSurface* destination, CSurface* source, const Blt3dDesc& blit, 
   }
   setup->placement.width = planar.width;
   setup->placement.height = planar.height;
-  return DrawPlanes(destination, setup);
+  return DrawPlanes(destination, setup, blit.filterMode != 0);
 }
 
 }  // namespace

@@ -478,6 +478,41 @@ TEST_F(Overlays, ShowSingleFields) {
   }
 }
 
+// Where the top of a plane comes to lie, something else lies beyond it.
+TEST_F(Overlays, ShowSingleFieldsOnTurnedDesktops) {
+  for (const uint32_t turns : {1, 2, 3}) {
+    ASSERT_NO_FATAL_FAILURE(Start(32, 1, {kSurfaceTurned, turns}));
+    const std::vector<uint32_t> desktop = Look();
+    for (const int format : {2, 3}) {
+      film = directDraw->Create({.width = kFilmWidth,
+                                 .height = kFilmHeight,
+                                 .format = kFormats[format],
+                                 .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 1});
+      ASSERT_TRUE(film);
+      const Yuv colour = {120, 60, 200};
+      for (host::DrawSurface* surface : {film.get(), &film->Back()})
+        ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG) { return colour; }));
+      for (const LONG rows : {kFilmHeight, LONG(90)}) {
+        ASSERT_EQ(Show({.to = {10, 4, 10 + kFilmWidth, 4 + rows}, .flags = DDOVER_SHOW | DDOVER_BOB}), DD_OK);
+        ASSERT_EQ(film->Flip(DDFLIP_ODD), DD_OK);
+        Await();
+        const std::vector<uint32_t> shown = Look();
+        LONG right = 0;
+        for (size_t i = 0; i < shown.size(); ++i) {
+          int32_t most = 0;
+          for (const uint32_t k : {0, 8, 16})
+            most = std::max(most, std::abs(int32_t(shown[i] >> k & 0xFF) - int32_t(ColourOf(colour) >> k & 0xFF)));
+          right += shown[i] != desktop[i] && most <= 5;
+        }
+        EXPECT_EQ(right, kFilmWidth * rows) << turns << " turns, format " << format;
+      }
+      film.reset();
+    }
+    Stop();
+  }
+}
+
 TEST_F(Overlays, TellInterlacedOutputsWhichLinesAreTheirs) {
   ASSERT_NO_FATAL_FAILURE(Start());
   session->miniport.Shared().pipeTimings[0].scanFlags = 1;
