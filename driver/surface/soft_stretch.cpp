@@ -91,7 +91,9 @@ BOOL ReadPlanes(const CSurface* surface, const CPixels& pixels, uint32_t x, uint
   if (surface->format->id == Format::NV12) {
     if (!pixels.Read(colours, behind + y / 2 * pitch + x / 2 * 2, 0, 2)) return FALSE;
   } else {
-    const uint32_t red = behind + y / 2 * (pitch / 2) + x / 2, blue = red + height / 2 * (pitch / 2);
+    // An odd last row has none of its own.
+    const uint32_t row = height > 1 && y / 2 == height / 2 ? y / 2 - 1 : y / 2;
+    const uint32_t red = behind + row * (pitch / 2) + x / 2, blue = red + height / 2 * (pitch / 2);
     if (!pixels.Read(&colours[0], blue, 0, 1) || !pixels.Read(&colours[1], red, 0, 1)) return FALSE;
   }
   *colour = YuvToArgb(luma, colours[0], colours[1]);

@@ -192,6 +192,20 @@ TEST_F(ApplicationBlits, ShowFilms) {
                                                               : Film::At(x / 3, y / 3)))
               << std::hex << pixel << std::dec << " at " << x << ", " << y;
         }
+
+      // Down to an odd last row, by the engine and by the processor.
+      film = directDraw.Create({.width = kFilmWidth, .height = kFilmHeight - 1, .format = wish.format});
+      ASSERT_TRUE(film);
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, [](LONG, LONG) { return Film::At(0, 0); }));
+      for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM}) {
+        auto texture = directDraw.Create({.width = kFilmWidth, .height = 64, .caps = DDSCAPS_TEXTURE | place});
+        ASSERT_TRUE(texture);
+        const RECTL all = {0, 0, kFilmWidth, kFilmHeight - 1};
+        ASSERT_EQ(texture->Blt(all, *film, all), DD_OK);
+        const std::vector<uint32_t> texels = texture->Read();
+        for (LONG i = 0; i < kFilmWidth * (kFilmHeight - 1); ++i)
+          ASSERT_TRUE(Film::IsColour(texels[i], Film::At(0, 0))) << std::hex << texels[i] << std::dec << " at " << i;
+      }
     }
     EXPECT_EQ(host::DirectDraw::OwnBlits(), own);
   }
