@@ -6,10 +6,9 @@
 
 namespace {
 
-// The surface that each slot keeps. The others can be drawn anew.
-constexpr KeptSurface kSurfaceOfSlot[] = {kKeptBack,           kKeptThird,         kKeptBoth,
-                                          kKeptDepth,          kKeptAllOnes,       kKeptFilmBack,
-                                          kKeptSecondFilmBack, kKeptSecondEyeBack, kKeptSecondEyeDepth};
+// The surface that each slot keeps. The others can be drawn anew: to read depths back would only hold up the change.
+constexpr KeptSurface kSurfaceOfSlot[] = {kKeptBack,     kKeptThird,          kKeptBoth,
+                                          kKeptFilmBack, kKeptSecondFilmBack, kKeptSecondEyeBack};
 static_assert(std::size(kSurfaceOfSlot) == sizeof(CSurfaceSaveRecord::slots) / sizeof(SurfaceSaveSlot));
 
 uint32_t RowBytes(const SurfaceSaveSlot& slot) {
@@ -72,9 +71,9 @@ BOOL SurfaceSaveAll(CSurfaceSaveRecord* record) {
 BOOL SpecialSurfaceRestore0(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 0, surface); }
 BOOL SpecialSurfaceRestore1(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 1, surface); }
 BOOL SpecialSurfaceRestore2(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 2, surface); }
-BOOL SpecialSurfaceRestore5(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 5, surface); }
-BOOL SpecialSurfaceRestore6(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 6, surface); }
-BOOL SpecialSurfaceRestore7(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 7, surface); }
+BOOL SpecialSurfaceRestore5(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 3, surface); }
+BOOL SpecialSurfaceRestore6(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 4, surface); }
+BOOL SpecialSurfaceRestore7(CSurfaceSaveRecord* record, CSurface* surface) { return Restore(record, 5, surface); }
 
 CSurfaceSaveRecord::~CSurfaceSaveRecord() {
   for (CSurface* surface : surfaces) delete surface;

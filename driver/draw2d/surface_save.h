@@ -35,7 +35,7 @@ struct CSurfaceSaveRecord : DevObject {
 
   uint32_t restored[3] = {};  // 0: kKeptBack, kKeptThird, kKeptBoth have their pixels back
   CSurface* surfaces[kKeptSurfaces] = {};  // registered by the 3D clients, and owned
-  SurfaceSaveSlot slots[9] = {};
+  SurfaceSaveSlot slots[6] = {};
 };
 
 BOOL SurfaceSaveModuleInit(CPdev* pdev);

@@ -62,6 +62,13 @@ TEST_F(SurfaceSave, SurfacesThatAreMadeAnewHaveTheirPixels) {
   for (const SurfaceSaveSlot& slot : record->slots) EXPECT_EQ(slot.pixels, nullptr);
 }
 
+TEST_F(SurfaceSave, DepthsArentReadBack) {
+  for (const KeptSurface kept : {kKeptDepth, kKeptAllOnes, kKeptSecondEyeDepth}) {
+    record->surfaces[kept] = Make(kSpecials[0]);
+    EXPECT_FALSE(SurfaceSaveAll(record)) << kept;
+  }
+}
+
 TEST_F(SurfaceSave, PixelsThatFitNowhereAreDropped) {
   SurfaceSaveSlot slot = {};
   EXPECT_FALSE(SurfaceSaveSlotCapture(&slot, nullptr));
