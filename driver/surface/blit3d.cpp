@@ -149,6 +149,7 @@ class CBlit {
 
  private:
   void FindPlaces(const RECTL& drawn);
+  void FindFieldColours();
   BOOL PrepareTemporaries();
   bool HoldsUnits() const;
   void SetState();
@@ -182,6 +183,20 @@ void CBlit::FindPlaces(const RECTL& drawn) {
   QuadPlacement placement = setup_.placement;
   placement.drawn = drawn;
   TexUnitSetQuadCoords(set_, &coords_, placement);
+  if (setup_.hasFieldColours) FindFieldColours();
+}
+
+// The fields have every other row of colours. Two lines of a field share one.
+void CBlit::FindFieldColours() {
+  const TexUnit& luma = set_->units[0];
+  const LONG line = Floor((coords_.corners[0].units[0].v - luma.top) * static_cast<float>(luma.height));
+  for (uint32_t k = 1; k < set_->unitCount; ++k) {
+    const TexUnit& unit = set_->units[k];
+    const auto height = static_cast<float>(unit.height);
+    LONG row = line / 4 * 2 + line % 2;
+    if (row >= Floor(unit.down * height + 0.5f)) row = row > 1 ? row - 2 : 0;
+    for (auto& corner : coords_.corners) corner.units[k].v = unit.top + (static_cast<float>(row) + 0.5f) / height;
+  }
 }
 
 // What can't be read in place is copied, piece by piece. The surfaces are made before the engine gets its state,
@@ -258,10 +273,10 @@ void CBlit::SetState() {
 // Gives the engine the texture from an address on that lies near to what the piece needs, or a copy of that.
 BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
   const TexUnit& unit = set_->units[k];
-  if (!IsTiled(k)) return TRUE;
+  const auto width = static_cast<LONG>(unit.width), height = static_cast<LONG>(unit.height);
+  if (!IsTiled(k) || (width <= kTextureReach && height <= kTextureReach)) return TRUE;
   const TexelWalk walk(unit, coords_, k, RectWidth(piece), RectHeight(piece));
   const RECTL area = walk.Area(unit, RectWidth(piece), RectHeight(piece));
-  const auto width = static_cast<LONG>(unit.width), height = static_cast<LONG>(unit.height);
   SurfaceLayout layout = {unit.words.address, unit.words.widthFormat, unit.words.heightDepth, 0,
                           target_->pdev->chipWord};
   LONG x = 0, y = 0;
@@ -280,7 +295,7 @@ BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
     // SurfaceCopy would have the 3D engine read these.
     const bool isByCpu = source->location >= kLocationTexture;
     if (!(isByCpu ? SurfaceCpuCopy : SurfaceCopy)(copy, source, &request)) return FALSE;
-  } else if (width > kTextureReach || height > kTextureReach) {
+  } else {
     const auto rows = static_cast<LONG>(2 * SurfaceHeightAlignment(layout));
     x = area.left / 64 * 64;
     y = area.top / rows * rows;
@@ -369,11 +384,11 @@ BOOL CBlit::DrawPieces() {
   const auto width = static_cast<LONG>(target_->layouts[kUsageTarget].Width());
   const auto height = static_cast<LONG>(target_->layouts[kUsageTarget].Height());
   isTargetLarge_ = width > kTargetReach || height > kTargetReach;
-  if (!isInPieces_ && !isTargetLarge_) return DrawPiece(drawn_);
+  if (!isInPieces_ && !isTargetLarge_ && !setup_.hasFieldColours) return DrawPiece(drawn_);
 
-  // How many texels lie along the edges tells the number of pieces.
+  // How many texels lie along the edges tells the number of pieces. Two lines that share their colours are one.
   isInPieces_ = true;
-  LONG columns = 1, rows = 1;
+  LONG columns = 1, rows = setup_.hasFieldColours ? (RectHeight(drawn_) + 1) / 2 : 1;
   auto grow = [](LONG* count, float texels) {
     const LONG needed = Floor(Size(texels) + 0.5f) / kPieceTexels + 1;
     if (*count < needed) *count = needed;
@@ -606,6 +621,7 @@ BOOL BlitPlanes(CSurface* destination, CSurface* source, const Blt3dDesc& blit, 
   }
   setup->placement.width = planar.width;
   setup->placement.height = planar.height;
+  setup->hasFieldColours = blit.flags & Blt3dDesc::FieldColours;
   return DrawPlanes(destination, setup, blit.filterMode != 0);
 }
 

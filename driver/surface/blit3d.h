@@ -11,7 +11,7 @@ struct RegWriteListSet;
 struct Blt3dDesc {
   enum Flags : uint32_t {
     ColourKey = 1, OwnProgram = 2, OwnTextures = 4, NoFence = 8, FieldSource = 16, FieldMode = 96, Blend = 128,
-    RecordList = 256
+    RecordList = 256, FieldColours = 512  // of planes: each line has the colours of its own field
   };
   static constexpr uint32_t kFieldModeShift = 5;
 
@@ -49,6 +49,7 @@ struct Blt3dSetup {
   uint32_t listParameter = 0;
   const Blt3dDesc* repeatable = nullptr;  // set when the device's own textures are used: the next blit may be the same
   BOOL continues = FALSE;                 // this draws another part of the blit before
+  BOOL hasFieldColours = FALSE;           // see Blt3dDesc::FieldColours
 };
 BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup);
 

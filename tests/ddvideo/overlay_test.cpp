@@ -419,22 +419,32 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
 TEST_F(Overlays, ShowSingleFields) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const std::vector<uint32_t> desktop = Look();
-  for (const LONG height : {kFilmHeight, kFilmHeight - 1}) {
+  constexpr struct { int format; LONG missing; } kFilms[] = {{0, 0}, {0, 1}, {2, 1}, {2, 2}, {3, 0}, {3, 3}};
+  for (const auto& [format, missing] : kFilms) {
+    const LONG height = kFilmHeight - missing;
     film = directDraw->Create({.width = kFilmWidth,
                                .height = DWORD(height),
-                               .format = host::CodedFormat(FourCC("YUY2")),
+                               .format = kFormats[format],
                                .caps = DDSCAPS_OVERLAY,
                                .backBuffers = 1});
     ASSERT_TRUE(film);
-    const Yuv fields[] = {{60, 110, 140}, {180, 140, 110}};
-    for (host::DrawSurface* surface : {film.get(), &film->Back()})
-      ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG y) { return fields[y & 1]; }));
+    // The upper and the lower half of both fields.
+    const Yuv halves[][2] = {{{60, 110, 140}, {180, 140, 110}}, {{100, 150, 120}, {140, 100, 150}}};
+    const auto halfAt = [&](LONG y) -> const Yuv(&)[2] { return halves[y >= kFilmHeight / 2]; };
+    // In planes rows of colours belong to the fields in turn, as lines do.
+    const auto at = [&, shared = format ? 2 : 1](LONG, LONG y) {
+      const Yuv& colour = halfAt(y)[y / shared & 1];
+      return Yuv{halfAt(y)[y & 1].y, colour.u, colour.v};
+    };
+    for (host::DrawSurface* surface : {film.get(), &film->Back()}) ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, at));
     Wish wish = {.to = {10, 10, 110, 90},
                  .from = {0, 0, kFilmWidth, height},
                  .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
     const auto expect = [&](uint32_t field) {
-      colours.assign(kFilmWidth * kFilmHeight, ColourOf(fields[field]));
-      EXPECT_EQ(Difference(Look(), desktop, wish), "") << "field " << field << " of " << height << " lines";
+      colours.clear();
+      for (LONG y = 0; y < kFilmHeight; ++y) colours.insert(colours.end(), kFilmWidth, ColourOf(halfAt(y)[field]));
+      EXPECT_EQ(Difference(Look(), desktop, wish), "")
+          << "field " << field << " of " << height << " lines, format " << format;
     };
     ASSERT_EQ(Show(wish), DD_OK);
     expect(0);

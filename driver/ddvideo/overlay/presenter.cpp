@@ -134,7 +134,8 @@ BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWrite
   const LONG odd = lines & 1;
   Blt3dDesc blit;
   blit.flags = kWholeRows << Blt3dDesc::kFieldModeShift;
-  if (lists) blit.flags |= Blt3dDesc::RecordList;
+  // Nobody captures planes, so that lists needn't know of their colours.
+  blit.flags |= lists ? Blt3dDesc::RecordList : Blt3dDesc::FieldColours;
   blit.lists = lists;
   blit.listParameter = kListCopiesField + parity;
   blit.source = {0, first, width, parity ? lines + 1 - odd : lines - odd};
@@ -143,7 +144,7 @@ BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWrite
   if (!odd) return TRUE;
   // The last line of an odd height has no partner. The other field repeats its own last one.
   const LONG last = lines - 1 - first;
-  blit.flags = 0;
+  blit.flags = Blt3dDesc::FieldColours;
   blit.source = {0, last, width, last + 1};
   blit.drawn = blit.destination = {0, lines / 2, width, lines / 2 + 1};
   return SurfaceBlt3d(field, film, &blit);
