@@ -203,3 +203,20 @@ TEST_F(ClientWindowsMove, AndShowTheirLastWholeFrames) {
     ASSERT_EQ(Wrong(), "") << "on the screen";
   }
 }
+
+class ClientWindowsShrink : public client::Desktop {
+ protected:
+  ClientWindowsShrink() : Desktop(200, 150) {}
+};
+
+TEST_F(ClientWindowsShrink, AndLeaveTheirPlaceToOthers) {
+  constexpr RECTL kPlace = {20, 20, 100, 90}, kFrame = {0, 0, 80, 70};
+  Program first(session, kPlace), second(session, {110, 100, 190, 140});
+  for (Program* program : {&first, &second}) program->Open(width, height);
+  first.window.Move({20, 20, 100, 20});
+  second.window.Move(kPlace);
+  EXPECT_EQ(second.Send(Program::Clear(0x0000FF, kFrame)), 0u);
+  EXPECT_EQ(first.Send(Program::Clear(0xFF0000, kFrame)), 0u);
+  EXPECT_EQ(second.Present(80, 70), 0u);
+  EXPECT_EQ(Difference({{kPlace, 0x0000FF}}), "");
+}

@@ -82,17 +82,17 @@ void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowR
       isDone = RectsCutOut(&window->own, entry.value->area);
   if (!isDone || window->own.Size() > window->seen.Size()) RectsCopy(&window->own, window->seen);
 }
-// After a change in this part of the head. What lies elsewhere is covered as before, unless the mode is another one.
-void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry, const RECTL& changed) {
+// A window has left one area for the other. What lies elsewhere is covered as before, unless the mode is another one.
+void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry, const RECTL& before, const RECTL& now) {
   const bool isNewMode = RectNotEqual(registry->screen, Screen(pdev));
   registry->screen = Screen(pdev);
   for (const auto& [handle, window] : registry->windows) {
     RECTL common = window->area;
-    if (!window->isWhole && (isNewMode || !window->own.Size() || RectIntersectWith(&common, changed)))
+    if (!window->isWhole &&
+        (isNewMode || !window->own.Size() || RectIntersectWith(&common, before) || RectIntersectWith(&common, now)))
       RebuildVisibleRegion(pdev, registry, window);
   }
 }
-constexpr RECTL kAnywhere = {-0x7FFFFFFF, -0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF};
 
 void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
   window->areaOnDesktop = onDesktop;
@@ -128,12 +128,10 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   CWindowRecord* window = registry->WindowRecordLookup(name);
   if (!window) return;
   const RECTL areaBefore = window->area;
-  // A new record may stand for a window that was elsewhere.
-  RECTL changed = RectIsEmpty(areaBefore) ? kAnywhere : areaBefore;
   if (changes & WOC_DELETE) {
     WindowErasePixels(pdev, window, window->seen);
     WindowRegistryRemove(registry, name);
-    RebuildVisibleRegions(pdev, registry, changed);
+    RebuildVisibleRegions(pdev, registry, areaBefore, {});
     return;
   }
   if (!(changes & WOC_RGN_CLIENT)) return;
@@ -146,8 +144,8 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   } else {
     EnumerateRegion(object, &window->onDesktop);
     ToHead(pdev, window->onDesktop, &window->seen);
-    RectUnion(&changed, window->area);
-    RebuildVisibleRegions(pdev, registry, changed);
+    window->own.RemoveAll();  // a window that has shrunk to nothing lies in no area
+    RebuildVisibleRegions(pdev, registry, areaBefore, window->area);
   }
   WindowMovePixels(pdev, window, areaBefore, seenBefore);
 }
@@ -167,11 +165,14 @@ WNDOBJ* Follow(SURFOBJ* surface, uint32_t window) {
                       0);
 }
 
-// In the place of the window's older record. Null: there is no memory.
+// In the place of the window's older record, and in its area until the window's own is known. Null: there is no memory.
 CWindowRecord* WindowRegistryAdd(CPdev* pdev, uint32_t window) {
   CWindowRegistry* registry = WindowRegistryOf(pdev);
+  const CWindowRecord* old = registry->WindowRecordLookup(window);
+  const RECTL area = old ? old->area : RECTL{};
   WindowRegistryRemove(registry, window);
   auto* record = new CWindowRecord;
+  if (record) record->area = area;
   if (!record || registry->windows.Set(window, record)) return record;
   delete record;
   return nullptr;
@@ -203,6 +204,7 @@ void WindowRegistryAddFromSetup(CPdev* pdev, uint32_t window, const CWindowRecor
   record->object = source.object;
   record->process = source.process;
   record->isCopy = TRUE;
+  const RECTL areaBefore = record->area;
   SetArea(pdev, record, source.areaOnDesktop);
   if (record->isWhole) {
     if (source.seen.Size()) ShowWhole(record);
@@ -210,7 +212,7 @@ void WindowRegistryAddFromSetup(CPdev* pdev, uint32_t window, const CWindowRecor
   }
   RectsCopy(&record->onDesktop, source.onDesktop);
   ToHead(pdev, record->onDesktop, &record->seen);
-  RebuildVisibleRegions(pdev, WindowRegistryOf(pdev), kAnywhere);
+  RebuildVisibleRegions(pdev, WindowRegistryOf(pdev), areaBefore, record->area);
 }
 
 // The head whose record has the window's object.
