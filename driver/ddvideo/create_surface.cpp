@@ -242,20 +242,23 @@ BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description)
   return DdCreatePlainSurface(pdev, local, description, format);
 }
 
-BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen) {
+BOOL JoinOverlay(CPdev* pdev, CSurface* film, BOOL isFirst) {
+  if (!(film->surfaceFlags & kSurfaceOverlay)) return TRUE;
+  if (!HeadOverlayAcquireChain(pdev, film, isFirst)) return FALSE;
+  SurfaceClearBlack(film);
+  return TRUE;
+}
+
+BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen, bool joinsLast = false) {
   for (DWORD i = 0; i < data->dwSCnt; ++i) {
     DD_SURFACE_LOCAL* local = data->lplpSList[i];
     const bool isDeepScreen = hasDeepScreen && i == 0;
     if (!(isDeepScreen ? DdCreateDeepScreen : CreateOne)(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
+    if (!joinsLast && !JoinOverlay(pdev, DdSurfaceOf(local), i == 0)) return FALSE;
     pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
   }
-  // Overlay units have pictures of their own, and do with the memory that the film leaves them.
-  for (DWORD i = 0; i < data->dwSCnt; ++i) {
-    CSurface* surface = DdSurfaceOf(data->lplpSList[i]);
-    if (!(surface->surfaceFlags & kSurfaceOverlay)) continue;
-    if (!HeadOverlayAcquireChain(pdev, surface, i == 0)) return FALSE;
-    SurfaceClearBlack(surface);
-  }
+  for (DWORD i = 0; joinsLast && i < data->dwSCnt; ++i)
+    if (!JoinOverlay(pdev, DdSurfaceOf(data->lplpSList[i]), i == 0)) return FALSE;
   return TRUE;
 }
 
@@ -281,7 +284,11 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
     // With the desktop's memory for its screen, the chain needs less.
     DestroyEach(pdev, data);
   }
-  return CreateEach(pdev, data, false);
+  if (CreateEach(pdev, data, false)) return TRUE;
+  if (!(first.ddsCaps.dwCaps & DDSCAPS_OVERLAY) || data->dwSCnt == 1) return FALSE;
+  // Overlay units have pictures of their own. Smaller ones do, where the film leaves no room for others.
+  DestroyEach(pdev, data);
+  return CreateEach(pdev, data, false, true);
 }
 
 }  // namespace
