@@ -18,6 +18,7 @@ struct CHandleTable : DevObject {
   T* operator[](uint32_t handle) const { return handle < capacity ? slots[handle] : nullptr; }
 
   T** slots = nullptr;
+  uint32_t* taken = nullptr;  // a bit for each slot, behind them: free ones are found 32 at a time
   uint32_t growth;  // the first one's
   uint32_t count = 0;
   uint32_t capacity = 0;
@@ -29,20 +30,30 @@ template <class T>
 BOOL GrowHandleTable(CHandleTable<T>* table, uint32_t more) {
   if (!table->capacity) more = table->growth;
   if (more > table->kMostSlots - table->capacity) return FALSE;
-  T** grown = static_cast<T**>(DevAlloc((table->capacity + more) * sizeof(T*)));
+  const uint32_t capacity = table->capacity + more;
+  T** grown = static_cast<T**>(DevAlloc(capacity * sizeof(T*) + (capacity + 31) / 32 * sizeof(uint32_t)));
   if (!grown) return FALSE;
-  if (table->capacity) __builtin_memcpy(grown, table->slots, table->capacity * sizeof(T*));
+  auto* taken = reinterpret_cast<uint32_t*>(grown + capacity);
+  taken[0] = 1;  // handle 0 is none
+  if (table->capacity) {
+    __builtin_memcpy(grown, table->slots, table->capacity * sizeof(T*));
+    __builtin_memcpy(taken, table->taken, (table->capacity + 31) / 32 * sizeof(uint32_t));
+  }
   DevFree(table->slots);
   table->slots = grown;
-  table->capacity += more;
+  table->taken = taken;
+  table->capacity = capacity;
   return TRUE;
 }
 
-// The lowest free handle.
+// The lowest free handle. May be the capacity.
 template <class T>
 uint32_t HandleTableNextFree(CHandleTable<T>* table) {
-  while ((*table)[table->freeHint]) ++table->freeHint;
-  return table->freeHint;
+  if (!(*table)[table->freeHint]) return table->freeHint;
+  const uint32_t words = (table->capacity + 31) / 32;
+  uint32_t word = table->freeHint / 32;
+  while (word < words && !~table->taken[word]) ++word;
+  return table->freeHint = word < words ? word * 32 + __builtin_ctz(~table->taken[word]) : table->capacity;
 }
 
 // Answers the handle, or 0 when the object has no place. A slot that is taken keeps its object: the caller still owns
@@ -55,6 +66,7 @@ uint32_t HandleTableSetAt(CHandleTable<T>* table, T* object, uint32_t handle) {
   while (handle >= table->capacity)
     if (!GrowHandleTable(table, table->capacity)) return 0;
   table->slots[handle] = object;
+  table->taken[handle / 32] |= 1u << handle % 32;
   ++table->count;
   return handle;
 }
@@ -70,6 +82,7 @@ T* HandleTableTake(CHandleTable<T>* table, uint32_t handle) {
   T* object = (*table)[handle];
   if (!object) return nullptr;
   table->slots[handle] = nullptr;
+  table->taken[handle / 32] &= ~(1u << handle % 32);
   --table->count;
   if (handle < table->freeHint) table->freeHint = handle;
   return object;
