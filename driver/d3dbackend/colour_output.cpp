@@ -199,7 +199,9 @@ bool ChoosePart(CHwStateTranslator* state, RECTL* clip) {
   const LONG x = columns.Cut(state->part % columns.count, &clip->left, &clip->right);
   const LONG y = rows.Cut(state->part / columns.count, &clip->top, &clip->bottom);
   if (state->partX == x && state->partY == y) return false;
-  HwStateResolveAccel(state);  // fragments lie where the surfaces began when they were left
+  // What the engine still has of the surfaces, and their fragments, belongs to where they began.
+  HwStateResolveAccel(state);
+  SurfaceFlushFence(state->adapter, kFlushColour | kFlushDepth | kFlushWithNextKick, state->colour, state->depth);
   state->partX = x;
   state->partY = y;
   return true;
