@@ -1,5 +1,6 @@
 // The last handlers of the operations on surfaces: they carry them out.
 #include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/surface_operations.h"
 #include "driver/memory/vidmem_layout.h"
@@ -30,6 +31,8 @@ CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request) {
 CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request) {
   CSurfaceRequest memory;
   memory.flags = request->flags;
+  // Games make do with one back buffer, and leave others their memory.
+  if (!TakesTurnsOnScreen(pdev, *request->local) || pdev->aggregate->flipSurfaces < 2) memory.flags |= kSurfaceAnywhere;
   memory.format = request->format;
   memory.width = request->width;
   memory.height = request->height;

@@ -34,6 +34,7 @@ enum SurfaceRequestFlags : uint32_t {
   kSurfacePackedImage = 1u << 15,   // the CPU sees a packed image in user memory
   kSurfaceNoViewMode = 1u << 16,
   kSurfaceAddressPerFace = 1u << 17,
+  kSurfaceAnywhere = 1u << 18,      // what is drawn on or shown in turns may leave its banks, when depths have room yet
   kSurfaceConverter = 1u << 19,
 };
 inline constexpr uint32_t kSurfacePlacements = kSurfaceNonLocal | kSurfaceLocal | kSurfaceSystem;

@@ -105,6 +105,21 @@ void SurfaceLayoutsForPlacement(SurfaceLayout* layouts, CPdev* pdev, const CForm
   }
 }
 
+// The largest that a program may want for a target: 32 bits a pixel, and with OpenGL a few rows more.
+static BOOL HasRoomForDepths(CVidMemLayout* layout, const VidMemRequest& target) {
+  constexpr uint32_t kDepthFormat = 0x36, kMoreRows = 2;
+  CGpuResource depths;
+  depths.request = target;
+  SurfaceLayout& image = depths.request.layout;
+  LayoutSetWidthFormat(&image, image.Width(), image.Kind(), kDepthFormat, 0);
+  LayoutSetHeightDepth(&image, image.Height() + kMoreRows, 1);
+  depths.request.size = SurfaceLayoutSize(image, 1);
+  depths.request.alignment = SurfaceBaseAlignment(image, 1);
+  const BOOL hasRoom = PolicyAllocate(layout, &depths);
+  VidMemFreeResource(&depths);
+  return hasRoom;
+}
+
 BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
   const bool isNonLocal = request.flags & kSurfaceNonLocal;
   if (isNonLocal && !(request.format->flags & kFormatNonLocal)) return FALSE;
@@ -120,11 +135,19 @@ BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
   memory.size = SurfaceLayoutSize(memory.layout, 1);
   memory.alignment = SurfaceBaseAlignment(memory.layout, 1);
   memory.viewMode = !(request.flags & kSurfaceNoViewMode);
-  if (PolicyAllocateVisible(pdev->vidMem->layout, surface)) return TRUE;
-  // Targets larger than a bank lie in both kinds. Then their depths, which would be faster apart, lie anywhere.
-  if (memory.column != kColumnDepth) return FALSE;
+  CVidMemLayout* layout = pdev->vidMem->layout;
+  if (PolicyAllocateVisible(layout, surface)) return TRUE;
+  // Targets larger than a bank lie in both kinds. Then their depths, which would be faster apart, lie anywhere. So do
+  // targets that find no bank, but not in the place of their depths: programs make do with fewer buffers.
+  const bool isTarget = memory.column == kColumnTarget || memory.column == kColumnFlip;
+  if (memory.column != kColumnDepth && !(isTarget && request.flags & kSurfaceAnywhere)) return FALSE;
   memory.column = kColumnMainFirst;
-  return PolicyAllocateVisible(pdev->vidMem->layout, surface);
+  const BOOL isPlaced = PolicyAllocateVisible(layout, surface);
+  if (!isTarget || !isPlaced) return isPlaced;
+  const BOOL hasRoom = HasRoomForDepths(layout, memory);
+  memory.column = request.column;
+  if (!hasRoom) VidMemFreeResource(surface);
+  return hasRoom;
 }
 
 BOOL SurfaceNeedsLinearLock(const CSurface* surface) {

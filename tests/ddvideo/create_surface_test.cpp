@@ -443,6 +443,45 @@ TEST(CreateSurfaceOnLargeDesktops, GivesGamesTheirDepths) {
   }
 }
 
+TEST(CreateSurfaceOnLargeDesktops, LeavesRoomForDepths) {
+  constexpr DWORD kWidth = 1920, kHeight = 1200;
+  const auto start = [](Session& session, uint32_t heads) {
+    bool isDone = session.Load();
+    for (uint32_t head = 0; head < heads; ++head)
+      isDone = isDone && session.EnableHead(head, host::Mode(kWidth, kHeight, 32)) &&
+               session.heads[head]->EnableSurface() && session.heads[head]->EnableDirectDraw();
+    return isDone;
+  };
+  const auto makeTarget = [](host::DirectDraw& program, DWORD width, DWORD height) {
+    return program.Create({.width = width, .height = height, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+  };
+  const auto makeDepths = [](host::DirectDraw& program, DWORD width, DWORD height) {
+    return program.Create(
+        {.width = width, .height = height, .format = Depth(32, 0xFFFFFFFF), .caps = DDSCAPS_ZBUFFER});
+  };
+  {
+    // A game and a large window: their targets don't find a bank each.
+    host::BoardProfile profile = host::PlainProfile();
+    profile.board.secondBytes = 0;
+    Session session(profile);
+    ASSERT_TRUE(start(session, 1));
+    host::DirectDraw game(*session.heads[0]), program(*session.heads[0]);
+    const auto screen = game.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 1});
+    const auto depths = makeDepths(game, kWidth, kHeight);
+    ASSERT_TRUE(screen && depths);
+    const auto target = makeTarget(program, kWidth, kHeight);
+    EXPECT_TRUE(target && makeDepths(program, kWidth, kHeight));
+  }
+  // The second head's part has room for such a target, but not for its depths, too. The program tries a smaller one.
+  Session session;
+  ASSERT_TRUE(start(session, 2));
+  host::DirectDraw program(*session.heads[1]);
+  const auto tooLarge = makeTarget(program, kWidth, kHeight);
+  EXPECT_FALSE(tooLarge);
+  const auto target = makeTarget(program, kWidth * 3 / 4, kHeight * 3 / 4);
+  EXPECT_TRUE(target && makeDepths(program, kWidth * 3 / 4, kHeight * 3 / 4));
+}
+
 // ---- Plain drawing --------------------------------------------------------------------------------------------------
 
 // A bitmap over a surface, as the graphics engine gets it.

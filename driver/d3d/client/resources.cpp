@@ -91,7 +91,8 @@ BOOL TexDescToRequest(const CPdev* pdev, const ClientResourceDescription& wanted
   request->levels = LevelsOf(wanted, *request);
   if (!request->format || !request->levels) return FALSE;
   request->column = ColumnOf(pdev, wanted, *request->format);
-  request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
+  request->flags = kSurfaceNoCompanion | kSurfaceAnywhere |
+                   (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
   if (wanted.flags & kResourceLinear) return DescribeLinear(pdev, wanted, request);
   if (!EngineReads(wanted, *request)) return FALSE;
   if (wanted.flags & kResourceBordered) request->flags |= kSurfaceBordered;
