@@ -8,6 +8,9 @@
 
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
+#include "driver/ddvideo/overlay/presenter.h"
+#include "driver/ddvideo/overlay/unit_overlay.h"
 #include "driver/display/display_head.h"
 #include "driver/display/flip_controller.h"
 #include "driver/memory/vidmem_layout.h"
@@ -412,17 +415,24 @@ TEST(CreateSurfaceOnSmallBoards, ServesEveryUse) {
   }
 }
 
+// Their overlay unit has smaller pictures only where there is no room for others.
 TEST(CreateSurfaceOnSmallBoards, ServesLargeFilms) {
-  host::BoardProfile profile = host::PlainProfile();
-  profile.board.localBytes = 32 << 20;
-  profile.board.secondBytes = 0;
-  Session session(profile);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1280, 1024, 32)) &&
-              session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
-  host::DirectDraw player(*session.heads[0]);
-  const DDPIXELFORMAT format = Coded(FourCC("YUY2"));
-  EXPECT_TRUE(
-      player.Create({.width = 1920, .height = 1080, .format = format, .caps = DDSCAPS_OVERLAY, .backBuffers = 2}));
+  struct Case { uint32_t megabytes, columns; };  // of the second memory, of the unit's pictures
+  for (const Case& test : {Case{0, 1280}, {8, 1920}}) {
+    SCOPED_TRACE(test.megabytes);
+    host::BoardProfile profile = host::PlainProfile(1, 0x0401);
+    profile.board.localBytes = 32 << 20;
+    profile.board.secondBytes = test.megabytes << 20;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1280, 1024, 32)) &&
+                session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    host::DirectDraw player(*session.heads[0]);
+    const DDPIXELFORMAT format = Coded(FourCC("YUY2"));
+    const auto film =
+        player.Create({.width = 1920, .height = 1080, .format = format, .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+    ASSERT_TRUE(film);
+    EXPECT_EQ(HeadOverlayOf(session.Pdev())->members[0]->presenter->buffers[0]->width, test.columns);
+  }
 }
 
 // Pictures of this size reach across all banks of a memory. The small one has room for three.
@@ -891,6 +901,9 @@ TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
       [](ApplicationSurfaces& to) {
         for (int i = 0; i < 2; ++i) to.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
       },
+      [](ApplicationSurfaces& to) {
+        for (int i = 0; i < 3; ++i) to.Add(100, 50, Coded(FourCC("YUY2")), DDSCAPS_FLIP | DDSCAPS_OVERLAY);
+      },
       [](ApplicationSurfaces& to) { to.Add(100, 50, Coded(FourCC("YV12")), DDSCAPS_OFFSCREENPLAIN); },
       [](ApplicationSurfaces& to) { to.Add(100, 50, Coded(FourCC("NV12")), DDSCAPS_OFFSCREENPLAIN); },
       [](ApplicationSurfaces& to) { to.AddCube(8, kTrueColour, kLevels); },
@@ -909,6 +922,7 @@ TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
       EXPECT_TRUE(answer == DD_OK || (answer == DDERR_OUTOFVIDEOMEMORY && !isOver));
       Destroy(application);
       ASSERT_EQ(Free(), before);
+      ASSERT_FALSE(HeadOverlayOf(pdev));
       ASSERT_FALSE(pdev->displayHead->isFlipping);
       ASSERT_EQ(session->Adapter().lockDepth, 0u);
     }
