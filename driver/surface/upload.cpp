@@ -252,7 +252,7 @@ BOOL UploadTwoPlane(const Image& image, const Client& client, Box box, bool isIn
   }
   // An odd last row has no colours. Only where it stays in its place, what lies there goes along.
   if (client.rows != image.rows || box.y != box.clientY)
-    box.height = std::min(box.height, client.rows / 2 - box.clientY);
+    box.height = std::min({box.height, image.rows / 2 - box.y, client.rows / 2 - box.clientY});
   colour.columns /= 2;
   colour.pitch /= 2;
   clientColour.pitch /= 2;

@@ -122,13 +122,15 @@ TEST_F(ViewCopies, MoveFilmsInPlanes) {
   host::Process process;
   {
     host::DirectDraw application(Display(), process);
-    for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
-      SCOPED_TRACE(code);
+    constexpr struct { DWORD code, rows; } kFilms[] = {
+        {FourCC("YV12"), 48}, {FourCC("YV12"), 25}, {FourCC("NV12"), 48}};
+    for (const auto& [code, rows] : kFilms) {
+      SCOPED_TRACE(testing::Message() << code << ' ' << rows);
       const auto create = [&](DWORD width, DWORD height, DWORD caps = kSystem) {
         return application.Create({.width = width, .height = height, .format = host::CodedFormat(code), .caps = caps});
       };
       const bool isOdd = code == FourCC("YV12");  // then the last row has no colours of its own
-      const auto film = create(64, 48, 0), from = create(32, isOdd ? 21 : 22), back = create(40, 28),
+      const auto film = create(64, rows, 0), from = create(32, isOdd ? 21 : 22), back = create(40, 28),
                  expected = create(40, 28);
       ASSERT_TRUE(film && from && back && expected);
       constexpr Yuv kFilm = {1, 2, 3}, kNew = {10, 20, 30}, kBack = {4, 5, 6};
@@ -142,7 +144,7 @@ TEST_F(ViewCopies, MoveFilmsInPlanes) {
         EXPECT_TRUE(SurfaceViewStretchBlt({View(*film), 0}, {View(*from), 0}, {8, 6, 24, 21}, {20, 10, 36, 25}));
         EXPECT_TRUE(SurfaceViewStretchBlt({View(*back), 0}, {View(*film), 0}, {20, 10, 36, 25}, {4, 2, 20, 17}));
       }
-      const Yuv& last = isOdd ? kFilm : kNew;
+      const Yuv& last = !isOdd ? kNew : rows % 2 ? kBack : kFilm;
       WriteFilm(*expected, [&](LONG x, LONG y) {
         if (x < 4 || x >= 20 || y < 2 || y > 17) return kBack;
         return y < 16 ? kNew : Yuv{y == 16 ? kNew.y : kBack.y, last.u, last.v};
