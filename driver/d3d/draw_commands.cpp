@@ -30,15 +30,21 @@ uint64_t ElementCount(uint32_t kind, uint64_t n) {
   }
 }
 
+// Apart from the draws that come by the thousand.
+[[gnu::noinline]] void DrawOtherParts(Dp2ParseState& run, uint32_t kind, const DrawOffsets& offsets,
+                                      const VertexRun& vertices) {
+  while (D3dNextPart(run.state)) D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
+}
+
 // `run.count` is set here.
-HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets,
-                VertexRun vertices) {
+inline HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets,
+                       VertexRun vertices) {
   if (!primitives) return 0;
   const uint64_t count = ElementCount(kind, primitives);
   if (count > INT32_MAX) return 0;
   vertices.count = static_cast<uint32_t>(count);
-  do D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
-  while (D3dNextPart(run.state));
+  D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
+  if (run.context->targets->parts > 1) [[unlikely]] DrawOtherParts(run, kind, offsets, vertices);
   return 0;
 }
 

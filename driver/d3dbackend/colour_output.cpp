@@ -189,8 +189,10 @@ struct PartsOfAxis {
   }
 };
 
-// TRUE: the engine gets another part than it has.
-bool ChoosePart(CHwStateTranslator* state, RECTL* clip) {
+// What the engine may change now. TRUE: that is in another part than the one that it has.
+[[gnu::noinline]] bool ChoosePart(CHwStateTranslator* state, const DepthStencilState& depth) {
+  RECTL* const clip = &state->clip;
+  *clip = ClipOf(state, depth);
   const PartsOfAxis columns(clip->left, clip->right), rows(clip->top, clip->bottom);
   if (const uint32_t parts = columns.count * rows.count; state->parts != parts) {
     state->parts = parts;
@@ -207,7 +209,8 @@ bool ChoosePart(CHwStateTranslator* state, RECTL* clip) {
   return true;
 }
 
-void TranslateClip(CHwStateTranslator* state, RECTL clip) {
+void TranslateClip(CHwStateTranslator* state) {
+  RECTL clip = state->clip;
   RectOffset(&clip, state->originX - state->partX, state->originY - state->partY);
   if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);
   constexpr LONG kLastStart = kLastClipEnd - 1;
@@ -316,14 +319,10 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   BOOL isBound = !(parts & kTargetColours) || RenderTargetBind(state, colour, facts);
   if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts))
     parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
-  RECTL clip = {0, 0, 0, 0};
-  if (parts & kTargetClip) {
-    clip = ClipOf(state, depth);
-    if (ChoosePart(state, &clip)) [[unlikely]] parts |= kTargetOrigin | kTargetPlaces;
-  }
+  if (parts & kTargetClip && ChoosePart(state, depth)) parts |= kTargetOrigin | kTargetPlaces;
   if (parts & kTargetOrigin) FindOrigin(state, depth, depthFacts);
   if (parts & kTargetPlaces && !PlaceSurfaces(state)) isBound = FALSE;
-  if (parts & kTargetClip) TranslateClip(state, clip);
+  if (parts & kTargetClip) TranslateClip(state);
   if (parts & kTargetWriteMask) TranslateWriteMask(state, colour);
   if (parts & kTargetBlending) TranslateBlending(state, colour);
   if (parts & kTargetBlendConstant) TranslateBlendConstant(state, colour.blendConstant);

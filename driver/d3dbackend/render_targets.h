@@ -49,6 +49,7 @@ class CHwStateTranslator : public DevObject {
   uint32_t parts = 1, part = 0;
   int32_t partX = 0, partY = 0;
   uint32_t drawnParts = 0;  // of a draw that has more to come
+  RECTL clip = {0, 0, 0, 0};  // what draws may change of it, in pixels of the target
 
   // What cuts clears, in pixels of the target.
   RECTL viewport = {0, 0, 0, 0};
