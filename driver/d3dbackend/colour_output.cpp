@@ -203,7 +203,7 @@ struct PartsOfAxis {
   if (state->partX == x && state->partY == y) return false;
   // What the engine still has of the surfaces, and their fragments, belongs to where they began.
   HwStateResolveAccel(state);
-  SurfaceFlushFence(state->adapter, kFlushColour | kFlushDepth | kFlushWithNextKick, state->colour, state->depth);
+  SurfaceFlushFence(state->adapter, kFlushColour | kFlushDepth, state->colour, state->depth);
   state->partX = x;
   state->partY = y;
   return true;

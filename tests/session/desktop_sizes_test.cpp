@@ -447,6 +447,12 @@ class WholeDesktops : public DesktopSizes {
     EXPECT_EQ(context.Send(commands.Scene(false),
                            {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = 6}),
               DD_OK);
+    // A call that changes nothing leaves nothing behind that others would wait for.
+    commands = host::D3dCommands().Scene(true).Render(D3DRS_SCISSORTESTENABLE, 1).Scissor({0, 0, 0, 0}).Clear(1, ~0u);
+    EXPECT_EQ(context.Send(commands.Scene(false)), DD_OK);
+    host::DrawSurface::Pixels pixels;
+    EXPECT_EQ(screen->Lock(pixels), DD_OK);
+    EXPECT_EQ(screen->Unlock(), DD_OK);
     session->board.Run();
   }
   void DrawByOpenGl() {
