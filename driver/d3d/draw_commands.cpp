@@ -36,7 +36,7 @@ uint64_t ElementCount(uint32_t kind, uint64_t n) {
   while (D3dNextPart(run.state)) D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
 }
 
-// `run.count` is set here.
+// `vertices.count` is set here.
 inline HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets,
                        VertexRun vertices) {
   if (!primitives) return 0;
