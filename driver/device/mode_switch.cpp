@@ -53,9 +53,9 @@ void SetInterrupts(CPdev* pdev, BOOL enable) {
 // locks are held until the reset.
 BOOL Disable(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
-  VideoMirrorEnable(pdev, FALSE);
   SurfaceSaveAll(pdev->surfaceSave);
   ClientReleaseHeadResources(pdev);
+  VideoMirrorEnable(pdev, FALSE);  // behind the programs: each leaves the output to the next film
   Switch2dState(pdev->adapter->engine2dState, pdev);
   EngineDrainWait(adapter);
   FlipControllerReset(HeadFlips(pdev), nullptr, kFlipDesktop);

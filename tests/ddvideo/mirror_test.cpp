@@ -515,6 +515,39 @@ TEST_F(Mirror, OutlivesAnotherMode) {
   }
 }
 
+// A film gets the output when its turn comes, though it sends no other frame. When the device stops, all films go, one
+// after the other, and the output goes with them.
+TEST_F(Mirror, GoesFromFilmToFilmUntilTheDeviceStops) {
+  session = std::make_unique<Session>(Profile());
+  session->miniport.SetOption("DirectX.PVOutputAlwaysOn", 1);
+  ASSERT_TRUE(session->Load() && Enable(kWidth, kHeight));
+  {
+    constexpr uint32_t kGreen = 0x00FF00;
+    client::Program first(*session, {20, 20, 84, 68}), second(*session, {120, 20, 184, 68});
+    for (client::Program* program : {&first, &second}) {
+      program->Open(kWidth, kHeight);
+      ClientSetMirror mirror;
+      mirror.create = 1;
+      ASSERT_EQ(program->Ask(mirror), 0u);
+    }
+    ASSERT_EQ(second.Send(client::Program::Clear(kGreen, {0, 0, 64, 48})), 0u);
+    ClientUpdateMirror frame;
+    frame.resource = client::kBack;
+    frame.area = {120, 20, 184, 68};
+    ASSERT_EQ(second.Ask(frame), 0u);
+    EXPECT_EQ(Second().width, 0u);  // the first one has sent none yet
+    EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u);
+    const host::Picture shown = Second();
+    ASSERT_EQ(shown.width, kOutputWidth);
+    EXPECT_EQ(host::NarrowColour(shown.At(80, 60)) & 0xFFFFFF, kGreen);
+    EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u);
+    ASSERT_EQ(first.Ask(frame), 0u);
+    ASSERT_TRUE(Display().AssertMode(false));
+  }
+  session->DisableHead(0);
+  EXPECT_TRUE(Enable(kWidth, kHeight));
+}
+
 // The output's monitor goes and comes while a film runs there. Each time the system sets the desktop's mode anew.
 TEST_F(Mirror, OutlivesItsMonitor) {
   Start();
