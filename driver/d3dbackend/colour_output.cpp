@@ -156,7 +156,7 @@ RECTL ClipOf(CHwStateTranslator* state, const DepthStencilState& depth) {
   state->hasScissor = depth.scissorTest || depth.isClient;
   if (depth.isClient) RectOffsetWithin(&state->scissor, depth.windowX, depth.windowY);
   const CSurfaceView* target = state->colour ? state->colour : state->depth;
-  if (!target) return {0, 0, 0, 0};
+  if (!target || DrawsWouldMiss(target->surface->layouts[kUsageTarget])) return {0, 0, 0, 0};
   // A program may name a depth surface that is smaller than the target: behind it lies the memory of others.
   RECTL clip = WholeOf(target->surface);
   if (state->depth) RectIntersectWith(&clip, WholeOf(state->depth->surface));

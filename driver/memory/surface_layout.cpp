@@ -104,6 +104,13 @@ uint32_t SurfaceHeightAlignment(const SurfaceLayout& layout) {
   return kNone;
 }
 
+bool DrawsWouldMiss(const SurfaceLayout& layout) {
+  if (layout.Kind() < Tiling::Texture || layout.Width() <= kWidthUnit) return false;
+  SurfaceLayout high = layout;
+  LayoutSetHeightDepth(&high, kLargestSide, layout.Depth());
+  return SurfaceHeightAlignment(layout) != SurfaceHeightAlignment(high);
+}
+
 uint32_t SurfaceLayoutSize(const SurfaceLayout& layout, uint32_t wholeAllocation) {
   if (layout.Kind() > Tiling::Blocks) return kNone;
   uint64_t bytes = layout.linearBytes;

@@ -53,6 +53,9 @@ uint32_t SurfaceAlignUnit();
 // `wholeAllocation`: the image is an allocation of its own, not packed inside another one.
 uint32_t SurfaceBaseAlignment(const SurfaceLayout& layout, uint32_t wholeAllocation);
 uint32_t SurfaceHeightAlignment(const SurfaceLayout& layout);
+// On early boards low textures have tiles of half the height. Draws aren't told how high their target is: they would
+// find the first column of tiles only, and change others' memory in place of the rest.
+bool DrawsWouldMiss(const SurfaceLayout& layout);
 // 0xFFFFFFFF when the image has no size that 32 bits can hold.
 uint32_t SurfaceLayoutSize(const SurfaceLayout& layout, uint32_t wholeAllocation);
 int32_t SurfacePitch(const SurfaceLayout& layout);

@@ -113,6 +113,32 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
   }
 }
 
+// The 3D engine isn't told how high its targets are, and finds the first 32 columns of low textures only. Programs that
+// name a wider one all the same change nobody's memory.
+TEST_F(Direct3dScenes, KeepOffLowTextures) {
+  Start();
+  constexpr LONG kTextureHeight = 16;
+  const Surface target = Target(32, 32);
+  for (const LONG width : {32, 128}) {
+    Surface texture =
+        Texture({.width = DWORD(width), .height = kTextureHeight, .format = kR5G6B5, .caps = DDSCAPS_LOCALVIDMEM});
+    const std::vector<uint32_t> pixels(width * kTextureHeight, 0x1234), drawn(width * kTextureHeight, 0xFFFF);
+    ASSERT_TRUE(target && texture && texture->Write(pixels));
+    {
+      host::D3dContext context(*directDraw, *target);
+      host::D3dCommands commands = Initial(32);
+      commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*texture), 0})
+          .Viewport(0, 0, width, kTextureHeight)
+          .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+      const auto corners = Square({0, 0, width, kTextureHeight}, 0xFFFFFFFF);
+      ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = sizeof(corners), .count = corners.size()}),
+                DD_OK);
+    }
+    EXPECT_EQ(texture->Read(), width == 32 ? drawn : pixels) << width;
+    texture.reset();
+  }
+}
+
 // The corners of triangles are drawn as large points, which know no projected coordinates. Behind them single pixels
 // and whole triangles do.
 TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
