@@ -298,13 +298,17 @@ TEST_F(ClientBuffers, HaveEnds) {
   ASSERT_EQ(program.MakeTexture(kFirst, 8, std::vector<uint32_t>(64, 0x07070707)), 0u);
   ASSERT_EQ(program.Make(kSecond, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 30, .height = 20}),
             0u);
+  // The engine looks for the rows of low textures elsewhere.
+  constexpr uint32_t kLow = 23;
+  ASSERT_EQ(program.Make(kLow, {.kind = kResourceTexture, .format = kR5G6B5, .width = 128, .height = 16}), 0u);
+  make(kLow + 1, 1);
   for (const uint32_t size : {kRecords, kRecords + 1, kRecords + 2, kSecond})
-    for (const uint32_t target : {kRecords, kRecords + 1, kRecords + 2, kSecond})
+    for (const uint32_t target : {kRecords, kRecords + 1, kRecords + 2, kSecond, kLow})
       for (const uint32_t source : {kSources, kSources + 1, kSources + 2, kFirst}) {
         GlCommands commands;
         Add(commands.Drawables(target, client::kDepth), 0, source);
         ASSERT_EQ(program.Send(commands.Packet(kPacketFills, 2, ClientFill{size, 0, 0}, ClientFill{size, 1, 7})), 0u);
-        if (target == kSecond) continue;
+        if (target < kRecords) continue;
         const std::vector<uint8_t> made = Bytes(program, target, kSizes[target - kRecords]);
         EXPECT_EQ(std::count(made.begin(), made.end(), kMark), 0) << size << ", " << target << ", " << source;
       }

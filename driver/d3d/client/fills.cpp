@@ -102,6 +102,7 @@ void Fill(ClientRun* run, const CSurface* size) {
   if (!D3dPrepareDraw(context->state, kPixelPoints, {}, &run->hasDrawn)) return;
   // Nothing is cut: the rectangles end where the target does.
   const CSurface* target = context->targets->colour->surface;
+  if (DrawsWouldMiss(target->layouts[kUsageTarget])) return;
   const uint32_t drawn = std::min(width, target->width), end = std::min(rows, target->height);
   CFill fill(context);
   for (uint32_t first = 0; first < end; first += kMostRows) {
