@@ -419,6 +419,32 @@ TEST_F(ClientFrames, StayOnOneScreenWhenTheBoardRefuses) {
   EXPECT_EQ(DifferenceIn(PixelsOf(session, session.Pdev()->draw2d->displayed), expected), "");
 }
 
+// Behind smaller pictures lies the memory of others.
+TEST_F(ClientFrames, HaveWholePicturesForBothEyes) {
+  constexpr uint32_t kSmall = 30, kR5G6B5 = 23;
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  // The desktop's pixels don't fit there.
+  ASSERT_EQ(program->Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = kR5G6B5, .width = width,
+                                 .height = height}),
+            0u);
+  EXPECT_EQ(program->Ask(pair), uint32_t{kClientDualSurfaceRefused});
+  ClientDestroyResource destroy;
+  destroy.resource = kEye;
+  ASSERT_EQ(program->Ask(destroy), 0u);
+
+  ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
+  ASSERT_EQ(program->Make(kSmall, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 16, .height = 16}),
+            0u);
+  for (const auto& [left, right] : {std::pair<uint32_t, uint32_t>{kSmall, kEye}, {client::kFront, kSmall}}) {
+    pair.left = left;
+    pair.right = right;
+    EXPECT_EQ(program->Ask(pair), uint32_t{kClientPair64Refused}) << left;
+    EXPECT_FALSE(session.Pdev()->transform.active) << left;
+  }
+}
+
 // A line below the desktop tells glasses which eye it is for.
 TEST(ClientEyes, AreMarked) {
   constexpr uint32_t kEye = 5;

@@ -72,6 +72,12 @@ void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
   FillSolid(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
 }
 
+// The board shows it in the desktop's place, and goes on behind the end of a smaller one.
+bool CanBeDesktop(const CPdev* pdev, const CSurface& surface) {
+  return GpuResourceIsDisplayable(&surface) && surface.bitsPerPixel == pdev->bitsPerPixel &&
+         surface.width >= static_cast<uint32_t>(pdev->width) && surface.height >= static_cast<uint32_t>(pdev->height);
+}
+
 // The overlay shows the head's film. In its place it can show one that lies in memory as that does.
 bool CanTakeTurns(const ClientResource* film, const ClientResource* other) {
   const CSurface &first = *film->surface, &second = *other->surface;
@@ -82,6 +88,7 @@ bool CanTakeTurns(const ClientResource* film, const ClientResource* other) {
 BOOL StartPair(CPdev* pdev, CClient* client, EyePairKind kind, CSurface* left, CSurface* right) {
   EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
   if (!pair.users) {
+    if (kind == kPairOfDesktop && !(CanBeDesktop(pdev, *left) && CanBeDesktop(pdev, *right))) return FALSE;
     pair.eyes[0] = left;
     pair.eyes[1] = right;
     if (!SetActive(pdev, kind, TRUE)) {
