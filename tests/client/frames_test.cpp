@@ -168,23 +168,29 @@ TEST_F(ClientFrames, ShowWindowsThatOverlap) {
 // OpenGL's accumulation buffer: numbers from -1 to 1, so that the middle is 0.
 TEST_F(ClientFrames, AddUp) {
   enum Mode : uint32_t { kAccumulate = 256, kLoad, kReturn };
+  constexpr uint32_t kOwnSum = 30;  // begins with the window
   ASSERT_EQ(Make(kSum, kResourceThirdBuffer), 0u);
-  const auto sum = [&](Mode mode, uint32_t source, uint32_t destination, float scale) {
-    ClientPresent request = Frame(source, destination);
-    request.flags = kPresentTwoSources;
-    request.second = kSum;
-    request.parameters[0] = mode;
-    request.parameters[2] = std::bit_cast<uint32_t>(scale);
-    return program->Ask(request);
-  };
-  ASSERT_EQ(Clear(0x400020), 0u);
-  ASSERT_EQ(sum(kLoad, client::kBack, kSum, 1), 0u);
-  ASSERT_EQ(Clear(0x104010), 0u);
-  ASSERT_EQ(sum(kAccumulate, client::kBack, kSum, 0.5f), 0u);
-  ASSERT_EQ(sum(kReturn, kSum, client::kFront, 2), 0u);
-  const uint32_t pixel = Pixels(session.Pdev())[110 * width + 110];
-  for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}})
-    EXPECT_NEAR(pixel >> shift & 255, colour, 4) << shift;
+  ASSERT_EQ(program->Make(kOwnSum, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 40, .height = 30}),
+            0u);
+  for (const uint32_t kept : {uint32_t{kSum}, kOwnSum}) {
+    const auto sum = [&](Mode mode, uint32_t source, uint32_t destination, float scale) {
+      ClientPresent request = Frame(source, destination);
+      request.flags = kPresentTwoSources;
+      request.second = kept;
+      request.parameters[0] = mode;
+      request.parameters[2] = std::bit_cast<uint32_t>(scale);
+      return program->Ask(request);
+    };
+    ASSERT_EQ(Clear(0x400020), 0u);
+    ASSERT_EQ(program->Ask(Frame(client::kBack, client::kFront)), 0u);
+    ASSERT_EQ(sum(kLoad, client::kBack, kept, 1), 0u);
+    ASSERT_EQ(Clear(0x104010), 0u);
+    ASSERT_EQ(sum(kAccumulate, client::kBack, kept, 0.5f), 0u);
+    ASSERT_EQ(sum(kReturn, kept, client::kFront, 2), 0u);
+    const uint32_t pixel = Pixels(session.Pdev())[110 * width + 110];
+    for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}})
+      EXPECT_NEAR(pixel >> shift & 255, colour, 4) << kept << ", " << shift;
+  }
 
   // Of a buffer that is its own target only where it is.
   ClientPresent larger = Frame(client::kBack, client::kBack);
@@ -196,6 +202,40 @@ TEST_F(ClientFrames, AddUp) {
     EXPECT_EQ(program->Ask(larger), 0u);
     session.board.Run();
   }
+
+  // Also when it is lower than the frame, wherever that is read.
+  constexpr uint32_t kLow = 31, kFrame = 32;
+  for (const auto& [resource, rows] : {std::pair{kLow, 20u}, {kFrame, 40u}})
+    ASSERT_EQ(program->Make(resource,
+                            {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 40, .height = rows}), 0u);
+  ClientPresent lower = Frame(kFrame, kLow);
+  lower.flags = kPresentTwoSources;
+  lower.second = kLow;
+  lower.parameters[0] = kAccumulate;
+  for (const int32_t by : {0, 5}) {
+    lower.from = {0, by, 0, 35, 30 + by, 1};
+    lower.to = {by, 0, 0, 35 + by, 30, 1};
+    EXPECT_EQ(program->Ask(lower), 0u);
+    session.board.Run();
+  }
+
+  // Parts of one memory may be of several sizes: one isn't read where another one is drawn on.
+  constexpr uint32_t kWhole = 33, kPart = 34;
+  ClientCreateResource part;
+  part.description = {.flags = kResourceMipmapped, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64,
+                      .height = 64};
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(program->Make(kWhole, part.description, &made), 0u);
+  part.resource = kPart;
+  part.identity = made.identity;
+  part.description.height = 16;
+  ASSERT_EQ(program->Ask(part), 0u);
+  lower.destination = kWhole;
+  lower.second = kPart;
+  lower.from = {0, 0, 0, 35, 30, 1};
+  lower.to = {0, 5, 0, 35, 35, 1};
+  EXPECT_EQ(program->Ask(lower), 0u);
+  session.board.Run();
 
   ClientPresent lacking = Frame(client::kBack, client::kFront);
   lacking.flags = kPresentTwoSources;

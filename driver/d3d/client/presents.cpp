@@ -95,12 +95,16 @@ BOOL CCopyRectsOp::Draw(const RECTL& part, const RECTL& place, const RECTL& seen
   if (request.flags & kPresentTwoSources) {
     // Sums of frames that a program keeps: what is done with the second, and how much of the first.
     enum : uint32_t { kFirstSum = 256, kSums = 5 };
+    const bool isScaled = RectWidth(place) != RectWidth(seen) || RectHeight(place) != RectHeight(seen);
+    const bool isKept = second && second->memory == to->memory;
+    // A sum that isn't as large as the frame has other places than that: it is read where it is drawn on.
+    // Parts of one memory may be of other sizes again, and have no common places.
+    const bool isInPlace = isKept && RectEqual(WholeOf(second->surface), WholeOf(to->surface)) &&
+                           RectNotEqual(WholeOf(second->surface), WholeOf(from->surface));
     // The engine can't read again where it has just drawn.
-    const bool isAhead = RectWidth(place) == RectWidth(seen) && RectHeight(place) == RectHeight(seen) &&
-                         (seen.top > place.top || (seen.top == place.top && seen.left >= place.left));
-    if ((from->memory == to->memory && RectNotEqual(place, seen)) ||
-        (second && second->memory == to->memory && !isAhead))
-      return FALSE;
+    const bool isAhead = !isScaled && (isInPlace || seen.top > place.top ||
+                                       (seen.top == place.top && seen.left >= place.left));
+    if ((from->memory == to->memory && RectNotEqual(place, seen)) || (isKept && !isAhead)) return FALSE;
     for (const ClientResource* each : {to, from, second})
       if (each && each->surface->shadowPair.current) SupersampleResolve(each->surface);
     CScaledStageProgram program;
@@ -110,7 +114,8 @@ BOOL CCopyRectsOp::Draw(const RECTL& part, const RECTL& place, const RECTL& seen
     const BlitSource first = {.surface = from->surface, .area = WholeOf(from->surface)};
     BlitSource other = first;
     other.surface = (second ? second : to)->surface;
-    other.area = {0, 0, static_cast<LONG>(other.surface->width), static_cast<LONG>(other.surface->height)};
+    if (isInPlace) RectOffset(&other.area, place.left - seen.left, place.top - seen.top);
+    else other.area = WholeOf(other.surface);
     CBlitTexSet textures;
     if (!BlitTexSetSources(&textures, &first, &other)) return FALSE;
     XferRequest show;
