@@ -114,7 +114,10 @@ uint32_t Copy(const Image& to, const Image& from, Box box) {
   SurfaceCopyRequest copy;
   copy.source = RectOf(box.x.from, box.y.from, box);
   copy.destination = RectOf(box.x.to, box.y.to, box);
-  if (!IsOtherPixel(*to.format, *from.format)) return SurfaceCopy(to.surface, from.surface, &copy);
+  if (!IsOtherPixel(*to.format, *from.format)) {
+    const bool havePlanes = to.surface->planar.attached && from.surface->planar.attached;
+    return (havePlanes ? SurfaceCopyPlanes : SurfaceCopy)(to.surface, from.surface, &copy);
+  }
   Blt3dDesc blit;
   BltDescFromArgs(&blit, &copy);
   return SurfaceBlt3d(to.surface, from.surface, &blit);

@@ -88,7 +88,7 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
     if (caps2 & DDSCAPS2_NOTUSERLOCKABLE) request->usageWord |= kUseUnlocked;
   } else if (request->column == kColumnTexture && SettingValue(pdev, Setting::UseTextiled) &&
              !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 &&
-             !IsPackedYuv(format)) {
+             format.formatClass != kFormatYuv) {
     request->usageWord &= ~kUseLinearLocks;
     request->column = kColumnTiledTexture;
   }

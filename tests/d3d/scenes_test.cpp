@@ -139,6 +139,26 @@ TEST_F(Direct3dScenes, KeepOffLowTextures) {
   }
 }
 
+// Films have other rows before their first one, and get their last column a second time, for filters.
+TEST_F(Direct3dScenes, KeepFilmsInTexturesToThemselves) {
+  Start();
+  constexpr LONG kSide = 64, kOtherSide = 128;
+  const Surface film = Texture({.width = kSide, .height = kSide, .format = host::CodedFormat(FourCC("NV12"))});
+  ASSERT_TRUE(film);
+  std::vector<Surface> others;
+  const std::vector<uint32_t> pixels(kOtherSide * kOtherSide, 0x12345678);
+  for (uint32_t i = 0; i < 8; ++i) {
+    others.push_back(Texture({.width = kOtherSide, .height = kOtherSide, .format = kA8R8G8B8}));
+    ASSERT_TRUE(others.back() && others.back()->Write(pixels));
+  }
+  for (uint32_t i = 0; i < 2; ++i) {
+    host::DrawSurface::Pixels data;
+    ASSERT_EQ(film->Lock(data), DD_OK);
+    ASSERT_EQ(film->Unlock(), DD_OK);
+  }
+  for (const Surface& other : others) EXPECT_TRUE(other->Read() == pixels);
+}
+
 // The corners of triangles are drawn as large points, which know no projected coordinates. Behind them single pixels
 // and whole triangles do.
 TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {

@@ -130,9 +130,9 @@ TEST_F(ViewCopies, MoveFilmsInPlanes) {
         return application.Create({.width = width, .height = height, .format = host::CodedFormat(code), .caps = caps});
       };
       const bool isOdd = code == FourCC("YV12");  // then the last row has no colours of its own
-      const auto film = create(64, rows, 0), from = create(32, isOdd ? 21 : 22), back = create(40, 28),
-                 expected = create(40, 28);
-      ASSERT_TRUE(film && from && back && expected);
+      const auto film = create(64, rows, 0), other = create(64, rows, DDSCAPS_TEXTURE),
+                 from = create(32, isOdd ? 21 : 22), back = create(40, 28), expected = create(40, 28);
+      ASSERT_TRUE(film && other && from && back && expected);
       constexpr Yuv kFilm = {1, 2, 3}, kNew = {10, 20, 30}, kBack = {4, 5, 6};
       WriteFilm(*film, [&](LONG, LONG) { return kFilm; });
       WriteFilm(*from, [&](LONG, LONG) { return kNew; });
@@ -142,7 +142,8 @@ TEST_F(ViewCopies, MoveFilmsInPlanes) {
         CDevLockGuard lock(Adapter());
         CHwAccessGuard access(Adapter());
         EXPECT_TRUE(SurfaceViewStretchBlt({View(*film), 0}, {View(*from), 0}, {8, 6, 24, 21}, {20, 10, 36, 25}));
-        EXPECT_TRUE(SurfaceViewStretchBlt({View(*back), 0}, {View(*film), 0}, {20, 10, 36, 25}, {4, 2, 20, 17}));
+        EXPECT_TRUE(SurfaceViewStretchBlt({View(*other), 0}, {View(*film), 0}, {0, 0, 64, 25}, {0, 0, 64, 25}));
+        EXPECT_TRUE(SurfaceViewStretchBlt({View(*back), 0}, {View(*other), 0}, {20, 10, 36, 25}, {4, 2, 20, 17}));
       }
       const Yuv& last = !isOdd ? kNew : rows % 2 ? kBack : kFilm;
       WriteFilm(*expected, [&](LONG x, LONG y) {
