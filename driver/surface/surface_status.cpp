@@ -133,8 +133,10 @@ void SurfaceRepackPlanes(CSurface* surface) {
   RepeatLastColumn(surface, planar.width, planar.firstRow, planar.height);
   if (!planar.chroma) return;
   CSyncing syncing(planar.chroma);
-  const uint32_t height = surface->format->id == Format::YV12 ? planar.height : (planar.height + 1) / 2;
-  RepeatLastColumn(planar.chroma, planar.width / 2, 0, height);
+  // One colour below the other: an odd last column has none of its own then.
+  const bool isStacked = surface->format->id == Format::YV12;
+  const uint32_t width = isStacked ? planar.width / 2 : (planar.width + 1) / 2;
+  RepeatLastColumn(planar.chroma, width, 0, isStacked ? planar.height : (planar.height + 1) / 2);
   SurfaceSetDirty(planar.chroma, 0);
 }
 

@@ -1018,6 +1018,23 @@ TEST_F(Overlays, GrowSmoothly) {
   }
 }
 
+// Also with an odd width, whose last column has no colours of its own in some formats.
+TEST_F(Overlays, KeepTheirColoursAtTheEdge) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  constexpr LONG kColumns = 33, kShown = 3 * kColumns;
+  for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
+    film = directDraw->Create(
+        {.width = kColumns, .height = 20, .format = host::CodedFormat(code), .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(film);
+    WriteFilm(*film, [](LONG, LONG) { return Yuv{128, 200, 60}; });
+    ASSERT_EQ(Show({.to = {0, 0, kShown, 60}, .from = {0, 0, kColumns, 20}}), DD_OK);
+    const std::vector<uint32_t> shown = Look();
+    for (uint32_t i = 0; i < 24; i += 8)
+      EXPECT_NEAR(shown[30 * kWidth + kShown - 1] >> i & 0xFF, shown[30 * kWidth] >> i & 0xFF, 3) << code;
+    film.reset();
+  }
+}
+
 // Slow units show each column twice.
 TEST_F(Overlays, ComeInPairsOfColumns) {
   isCoarse = true;

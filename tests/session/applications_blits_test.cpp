@@ -212,4 +212,23 @@ TEST_F(ApplicationBlits, ShowFilms) {
   Stop();
 }
 
+// The last column is written a second time, for filters. With an odd width its colours belong to no other one.
+TEST_F(ApplicationBlits, LeaveFilmsTheirLastColours) {
+  constexpr LONG kOddWidth = 17;
+  Start(0x0001);
+  {
+    host::Process process;
+    host::DirectDraw directDraw(*session->heads[0], process);
+    const auto film =
+        directDraw.Create({.width = kOddWidth, .height = 2, .format = host::CodedFormat(FourCC("NV12"))});
+    ASSERT_TRUE(film);
+    ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, Film::At));
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(film->Lock(pixels, nullptr, DDLOCK_READONLY), DD_OK);
+    EXPECT_EQ(pixels.data[2 * pixels.pitch + kOddWidth], Film::At(kOddWidth - 1, 1).v);
+    EXPECT_EQ(film->Unlock(), DD_OK);
+  }
+  Stop();
+}
+
 }  // namespace
