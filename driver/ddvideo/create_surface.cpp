@@ -273,12 +273,19 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   if (!data->dwSCnt) return FALSE;
   const DD_SURFACE_LOCAL& first = *data->lplpSList[0];
   const DDSCAPSEX caps = first.lpSurfMore ? first.lpSurfMore->ddsCapsEx : DDSCAPSEX{};
+  bool isMipmapped = first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP;
+  const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, first.lpGbl->ddpfSurface);
+  if (format && (format->id == Format::YV12 || format->id == Format::NV12)) {
+    // Levels and faces have no room for the colours that follow a film's brightness. A single level is a plain film.
+    const bool isSingle = data->dwSCnt == 1 && (!first.lpSurfMore || first.lpSurfMore->dwMipMapCount <= 1);
+    if ((isMipmapped && !isSingle) || caps.dwCaps2 & (DDSCAPS2_VOLUME | DDSCAPS2_CUBEMAP)) return FALSE;
+    isMipmapped = false;
+  }
   if (caps.dwCaps2 & DDSCAPS2_VOLUME) return DdCreateVolumeTexture(pdev, data);
   if (caps.dwCaps2 & DDSCAPS2_CUBEMAP) return DdCreateCubeTexture(pdev, data);
   if (first.lpGbl->ddpfSurface.dwFourCC == PrivateFormat(1) || caps.dwCaps3 & DDSCAPS3_DMAP)
     return DdCreatePrivateTexture(pdev, data);
-  if (first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP)
-    return DdCreateMipChain(pdev, data);
+  if (isMipmapped) return DdCreateMipChain(pdev, data);
   if (TakesTurnsOnScreen(pdev, first) && DdHasDeepScreen(pdev, first)) {
     if (CreateEach(pdev, data, true)) return TRUE;
     // With the desktop's memory for its screen, the chain needs less.

@@ -4,6 +4,7 @@
 #include "host/engine/drawing.h"
 #include "tests/d3d/application.h"
 #include "tests/random.h"
+#include "tests/session/films.h"
 
 namespace {
 
@@ -157,6 +158,49 @@ TEST_F(Direct3dScenes, KeepFilmsInTexturesToThemselves) {
     ASSERT_EQ(film->Unlock(), DD_OK);
   }
   for (const Surface& other : others) EXPECT_TRUE(other->Read() == pixels);
+}
+
+// Levels have no room for the colours that follow a film's brightness: they would lie in somebody else's memory.
+TEST_F(Direct3dScenes, HaveNoFilmsWithPlanesInLevels) {
+  Start();
+  constexpr LONG kSide = 256, kOtherSide = 64;
+  const std::vector<uint32_t> pixels(kOtherSide * kOtherSide, 0x12345678);
+  for (const DWORD code : {FourCC("YV12"), FourCC("NV12")})
+    for (const bool isCube : {false, true}) {
+      const Surface film = Texture({.width = kSide,
+                                    .height = kSide,
+                                    .format = host::CodedFormat(code),
+                                    .caps2 = isCube * DWORD{DDSCAPS2_CUBEMAP},
+                                    .levels = isCube ? 1u : 2u});
+      std::vector<Surface> others;
+      for (uint32_t i = 0; i < 16; ++i) {
+        others.push_back(Texture({.width = kOtherSide, .height = kOtherSide, .format = kA8R8G8B8}));
+        ASSERT_TRUE(others.back() && others.back()->Write(pixels));
+      }
+      if (film) WriteFilm(isCube ? film->Back(4) : *film, [](LONG, LONG) { return Yuv{}; });
+      for (const Surface& other : others) EXPECT_TRUE(other->Read() == pixels) << std::hex << code << ", " << isCube;
+    }
+}
+
+// Some programs call textures mipmapped that have one level.
+TEST_F(Direct3dScenes, ShowFilmsOfASingleLevel) {
+  Start();
+  constexpr LONG kSide = 64;
+  const Surface target = Target(kSide, kSide);
+  ASSERT_TRUE(target);
+  for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
+    std::vector<uint32_t> plain;
+    for (const DWORD mipmapped : {DWORD{0}, DWORD{DDSCAPS_MIPMAP}}) {
+      const Surface film =
+          Texture({.width = kSide, .height = kSide, .format = host::CodedFormat(code), .caps = mipmapped});
+      ASSERT_TRUE(film) << std::hex << code;
+      WriteFilm(*film, [](LONG x, LONG y) { return Yuv{40 + 2 * x, 60 + y, 200 - y}; });
+      ASSERT_EQ(target->Fill({0, 0, kSide, kSide}, 0), DD_OK);
+      EXPECT_EQ(target->Blt({0, 0, kSide, kSide}, *film, {0, 0, kSide, kSide}), DD_OK);
+      if (mipmapped) EXPECT_TRUE(target->Read() == plain) << std::hex << code;
+      else plain = target->Read();
+    }
+  }
 }
 
 // The corners of triangles are drawn as large points, which know no projected coordinates. Behind them single pixels
