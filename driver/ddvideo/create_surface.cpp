@@ -356,6 +356,8 @@ HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_L
   CSurface* surface = DdSurfaceOf(pSurface);
   if (!pdev->enabled || !surface || surface->eightBits || surface->format->id == Format::A2R10G10B10Second)
     return nullptr;
+  // A bitmap would be the whole block that small levels share.
+  if (surface->tail.inTail) return nullptr;
   // The engine would draw on the surface, also while its companion has the contents.
   if (ScaleTransformActive(surface->shadowPair)) return nullptr;
   const SmoothingMode smoothing(pdev);

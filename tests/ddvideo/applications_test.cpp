@@ -180,6 +180,29 @@ TEST_F(Applications, DrawPlainlyOnTheScreen) {
   EXPECT_EQ(screen->Back().Read()[70 * 200 + 140], 0x010203u);
 }
 
+// The small ones share a block of memory.
+TEST_F(Applications, DrawPlainlyOnSingleLevels) {
+  Start();
+  host::DirectDraw directDraw(Display());
+  constexpr uint32_t kLevels = 7;
+  const auto texture = directDraw.Create({.width = 64, .height = 64, .caps = DDSCAPS_TEXTURE, .levels = kLevels});
+  ASSERT_TRUE(texture);
+  const auto level = [&](uint32_t i) -> host::DrawSurface& { return i ? texture->Back(i - 1) : *texture; };
+  std::vector<uint32_t> expected[kLevels];
+  for (uint32_t i = 0; i < kLevels; ++i) {
+    expected[i].assign((64 >> i) * (64 >> i), 0);
+    ASSERT_TRUE(level(i).Write(expected[i]));
+  }
+  for (uint32_t i = 0; i < kLevels; ++i) {
+    const auto bitmap = level(i).Derive();
+    if (!bitmap) continue;  // the engine has other ways
+    host::Brush brush(host::MakeRgb(0, 0, i + 1));
+    host::Canvas(*bitmap).Fill({0, 0, 64 >> i, 64 >> i}, brush);
+    expected[i].assign(expected[i].size(), i + 1);
+  }
+  for (uint32_t i = 0; i < kLevels; ++i) EXPECT_EQ(level(i).Read(), expected[i]) << i;
+}
+
 TEST_F(Applications, GiveSpritesTheirKeyWithTheirMemory) {
   Start();
   host::DirectDraw directDraw(Display());
