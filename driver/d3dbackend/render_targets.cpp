@@ -96,7 +96,8 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
 }
 
 [[gnu::noinline]] static BOOL FlushMovedDepths(CHwStateTranslator* state, uint32_t flags) {
-  const BOOL isDone = SurfaceFlushFence(state->adapter, flags, state->colour, state->depth);
+  // The processor may have to copy them, and waits for the draws.
+  const BOOL isDone = SurfaceFlushFence(state->adapter, flags & ~kFlushWithNextKick, state->colour, state->depth);
   CopyDepths(state, FALSE);
   state->hasMovedDepths = FALSE;
   return isDone;

@@ -112,8 +112,9 @@ TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
   struct Case {
     uint32_t chip;
     const DDPIXELFORMAT& format;
-    uint32_t isFast, smoothing;
+    uint32_t isFast, smoothing, areCopiesSoft = 0;
   } const cases[] = {{0x0001, kD24S8, 0, 0},
+                     {0x0001, kD24S8, 0, 0, 1},
                      {0x0001, kD16, 1, 0x51},
                      {0x0401, kD16, 0, 0},
                      {0x0401, kD24S8, 1, 0},
@@ -124,8 +125,10 @@ TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
     SCOPED_TRACE(testing::Message() << std::hex << test.chip << ", " << plain::NameOf(plain::FormatOf(test.format))
                                     << ", fast " << test.isFast);
     Start({.profile = host::PlainProfile(1, test.chip),
-           .options = {
-               {"3D.EnableZinit", test.isFast}, {"3D.EnableZCompLumbra", test.isFast}, {"3D.AAMode", test.smoothing}}});
+           .options = {{"3D.EnableZinit", test.isFast},
+                       {"3D.EnableZCompLumbra", test.isFast},
+                       {"3D.AAMode", test.smoothing},
+                       {"3D.DdBlitSoft", test.areCopiesSoft}}});
     {
       constexpr uint32_t kSide = 32, kLevels = 6;
       const Surface texture = Texture({.width = kSide,
@@ -191,7 +194,14 @@ TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
         const host::D3dVertices vertices = {.data = corners.data(),
                                             .bytes = uint32_t(corners.size() * sizeof(Corner)),
                                             .count = uint32_t(corners.size())};
-        ASSERT_EQ(contexts[below(2)].Send(commands, vertices), DD_OK);
+        host::D3dVertices sent = vertices;
+        std::shared_ptr<host::D3dBuffer> buffer;
+        if (!corners.empty() && below(2)) {
+          buffer = directDraw->CreateBuffer({.bytes = vertices.bytes});
+          ASSERT_TRUE(buffer && buffer->Write(vertices.data, vertices.bytes));
+          sent = {.buffer = buffer.get(), .count = vertices.count};
+        }
+        ASSERT_EQ(contexts[below(2)].Send(commands, sent), DD_OK);
         plain.Send(commands, vertices);
         if (!below(8)) {
           // The program writes depths itself.
