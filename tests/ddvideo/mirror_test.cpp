@@ -34,8 +34,9 @@ class Mirror : public testing::Test {
         {kParameterMirrorMayAttach, 1},         {kParameterMirrorAspectMode, kOfFilm},    {kParameterMirrorCut, 1}};
     return profile;
   }
-  void Start(const host::BoardProfile& profile = Profile()) {
+  void Start(const host::BoardProfile& profile = Profile(), uint32_t smoothing = 0) {
     session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("3D.AAMode", smoothing);
     ASSERT_TRUE(session->Load() && Enable(kWidth, kHeight));
   }
   bool Enable(uint32_t width, uint32_t height) {
@@ -51,6 +52,20 @@ class Mirror : public testing::Test {
   // The films of a process appear on the second output, which has the given aspect.
   void Follow(const host::Process& process, float aspect, float outputAspect = 4.0f / 3) {
     EXPECT_TRUE(session->Panel().ShowFilms(process.Id(), aspect, outputAspect));
+  }
+  uint32_t Swap(client::Program& program, uint32_t frame = client::kBack) {
+    ClientSwap swap;
+    swap.waits = 1;
+    swap.context = 1;
+    swap.resource = frame;
+    swap.window = program.Window();
+    uint32_t status = kClientSwapPending;
+    for (uint32_t i = 0; i < 100 && status; ++i) {
+      session->board.Run();
+      session->board.Blank(0);
+      status = program.Ask(swap);
+    }
+    return status;
   }
   host::Picture Second() {
     session->board.Run();
@@ -112,46 +127,80 @@ TEST_F(Mirror, ForgetsFilmsOfOpenGlPrograms) {
 
 // It asks for the window to be followed, and tells of every frame.
 TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
-  Start();
-  client::Program program(*session, {20, 20, 84, 68});
-  program.Open(kWidth, kHeight);
+  for (const uint32_t smoothing : {0, 0x51}) {
+    SCOPED_TRACE(smoothing);
+    Start(Profile(), smoothing);
+    {
+      client::Program program(*session, {20, 20, 84, 68});
+      program.Open(kWidth, kHeight);
+      ClientSetMirror mirror;
+      mirror.create = 1;
+      mirror.window = program.Window();
+      ASSERT_EQ(program.Ask(mirror), 0u);
+      // Its own surface begins with the window, that of all programs with the desktop.
+      constexpr uint32_t kOwn = 20;
+      ASSERT_EQ(
+          program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 48}), 0u);
+      for (const auto& [colour, frame] : {std::pair{0xFF0000u, uint32_t{client::kBack}}, {0x0000FFu, client::kBack},
+                                          {0x00FFFFu, kOwn}}) {
+        host::GlCommands clear;
+        clear.Drawables(frame, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 64, 48});
+        ASSERT_EQ(program.Send(clear), 0u);
+        ASSERT_EQ(Swap(program, frame), 0u);
+        const host::Picture shown = Second();
+        for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
+          EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, colour);
+      }
+      // Frames that it sends itself.
+      ASSERT_EQ(program.Send(client::Program::Clear(0x00FF00, {0, 0, 64, 48})), 0u);
+      ClientUpdateMirror frame;
+      frame.resource = client::kBack;
+      frame.area = {20, 20, 84, 68};
+      ASSERT_EQ(program.Ask(frame), 0u);
+      const host::Picture shown = Second();
+      for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
+        EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, 0x00FF00u);
+    }
+    TearDown();
+    session.reset();
+  }
+}
+
+// With smooth edges the pictures of all programs lie in one larger buffer.
+TEST_F(Mirror, LeavesPicturesOfOtherProgramsAsTheyAre) {
+  Start(Profile(), 0x22000051);  // one and a half times as large
+  client::Program program(*session, {20, 20, 84, 68}), other(*session, {60, 20, 124, 68});
+  for (client::Program* each : {&program, &other}) each->Open(kWidth, kHeight);
   ClientSetMirror mirror;
   mirror.create = 1;
   mirror.window = program.Window();
   ASSERT_EQ(program.Ask(mirror), 0u);
-  // Its own surface begins with the window, that of all programs with the desktop.
-  constexpr uint32_t kOwn = 20;
-  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 48}), 0u);
-  for (const auto& [colour, frame] : {std::pair{0xFF0000u, uint32_t{client::kBack}}, {0x0000FFu, client::kBack},
-                                      {0x00FFFFu, kOwn}}) {
-    host::GlCommands clear;
-    clear.Drawables(frame, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 64, 48});
-    ASSERT_EQ(program.Send(clear), 0u);
-    ClientSwap swap;
-    swap.waits = 1;
-    swap.context = 1;
-    swap.resource = frame;
-    swap.window = program.Window();
-    uint32_t status = kClientSwapPending;
-    for (uint32_t i = 0; i < 100 && status; ++i) {
-      session->board.Run();
-      session->board.Blank(0);
-      status = program.Ask(swap);
-    }
-    ASSERT_EQ(status, 0u);
-    const host::Picture shown = Second();
-    for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
-      EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, colour);
-  }
-  // Frames that it sends itself.
-  ASSERT_EQ(program.Send(client::Program::Clear(0x00FF00, {0, 0, 64, 48})), 0u);
+  const auto shown = [&](uint32_t x) {
+    EXPECT_EQ(other.Present(64, 48), 0u);
+    session->board.Run();
+    return host::NarrowColour(session->board.Look(0).At(x, 40)) & 0xFFFFFF;
+  };
+  // A thin line.
+  ASSERT_EQ(other.Send(client::Program::Clear(0xFFFFFF, {40, 0, 41, 48})), 0u);
+  const uint32_t line = shown(100);
+  ASSERT_EQ(Swap(program), 0u);
+  ASSERT_EQ(program.Send(client::Program::Clear(0x00FF00, {0, 0, 40, 48})), 0u);
+  EXPECT_EQ(shown(100), line);
+
+  // What it draws without smooth edges, where its window covers the other one.
+  constexpr uint32_t kPlainDepth = 20, kBlue = 0x0000FF;
+  ASSERT_EQ(other.Make(kPlainDepth,
+                       {.kind = kResourcePlain, .format = client::kD24S8, .width = kWidth, .height = kHeight}),
+            0u);
+  ASSERT_EQ(other.Send(host::GlCommands()
+                           .Drawables(client::kBack, kPlainDepth)
+                           .Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 64, 48})),
+            0u);
   ClientUpdateMirror frame;
   frame.resource = client::kBack;
   frame.area = {20, 20, 84, 68};
   ASSERT_EQ(program.Ask(frame), 0u);
-  const host::Picture shown = Second();
-  for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
-    EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, 0x00FF00u);
+  EXPECT_EQ(shown(70), kBlue);
 }
 
 // A program may also send its frames one by one, and say how they lie on the output.

@@ -2,6 +2,7 @@
 #include "driver/core/geometry.h"
 #include "driver/d3d/client/functions.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/surface/user_memory.h"
 
 namespace {
 
@@ -33,6 +34,10 @@ void ClientMirrorStreamUpdate(CClientMirrorStream* mirror, CSurface* film, RECTL
   constexpr LONG kFar = 1 << 20;  // programs may say anything
   RECTL source = area;
   if (!RectIntersectWith(&source, WholeOf(film)) || !RectIntersectWith(&area, {-kFar, -kFar, kFar, kFar})) return;
+  // Only a copy of the frame comes out of its companion. Programs draw on there, and would lose detail with each frame.
+  ScaleTransform frame = film->shadowPair;
+  if (frame.owner) frame.current = frame.owner->shadowPair.current;  // as other programs have left it
+  SurfaceShadowRestore(&frame, &source);
   // Frames may be left out when the output is slower.
   if (mirror->isChanged || mirror->presenter->picture.film != film || RectNotEqual(mirror->area, area)) {
     PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, source, area));
