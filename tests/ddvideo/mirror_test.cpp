@@ -923,9 +923,9 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
     }
     EXPECT_EQ(session->Ask(kSetFilmWindows, {2})[0], 0u);
     EXPECT_EQ(session->Ask(kSetFilmWindows, {1})[0], 1u);
-    // The film's own, one that is three pixels too narrow, and one around it.
-    EXPECT_EQ(session->Ask(kSetFilmWindows,
-                           {2, 0, 0, 0, handle, 21, 10, 180, 130, 77, 23, 10, 180, 130, 78, 0, 0, 320, 200})[0],
+    // The film's own, one that is three pixels too narrow, one around it, and two that no screen has.
+    EXPECT_EQ(session->Ask(kSetFilmWindows, {2, 0, 0, 0, handle, 21, 10, 180, 130, 77, 23, 10, 180, 130, 78, 0, 0, 320,
+                                             200, 79, 1u << 31, 10, 180, 130, 80, 21, 10, 0x7FFFFFFF, 130})[0],
               1u);
     uint32_t setup[3] = {2, 0, 1}, reply = 0;
     host::Escape(*session->driver, *Display().Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply,

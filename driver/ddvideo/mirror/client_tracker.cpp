@@ -36,20 +36,22 @@ CVideoMirror* MirrorOf(const CVideoMirrorClient* tracker) {
 struct Margins { LONG sides[4]; };
 
 Margins Between(const RECTL& film, const RECTL& window) {
-  return {{film.left - window.left, film.top - window.top, window.right - film.right, window.bottom - film.bottom}};
+  const RECTL before = {window.left, window.top, film.left, film.top};
+  const RECTL behind = {film.right, film.bottom, window.right, window.bottom};
+  return {{RectWidth(before), RectHeight(before), RectWidth(behind), RectHeight(behind)}};
 }
 
 // The tighter one is the film's own, and the others lie around it.
 BOOL MirrorClientMatchWindow(CVideoMirrorClient* tracker, const RECTL& film, const MirrorWindowEntry* windows,
                              uint32_t count) {
-  constexpr LONG kTolerance = 2;
+  constexpr LONG kTolerance = 2, kFar = 1 << 20;  // utilities may say anything
   Margins best = {};
   BOOL isFound = FALSE;
   for (uint32_t i = 0; i < count; ++i) {
     const Margins margins = Between(film, windows[i].rectangle);
     uint32_t around = 0, tighter = 0;
     for (uint32_t side = 0; side < 4; ++side) {
-      around += margins.sides[side] >= -kTolerance;
+      around += margins.sides[side] >= -kTolerance && margins.sides[side] <= kFar;
       tighter += margins.sides[side] <= best.sides[side];
     }
     if (around < 4 || (isFound && tighter < 3)) continue;
