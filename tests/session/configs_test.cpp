@@ -267,12 +267,23 @@ TEST_F(Configs, KeepTheOutputOfAWideDesktop) {
   ASSERT_TRUE(Enable(1, kWidth, kHeight));
   Paint(1);
   EXPECT_EQ(colourOf(1), right);
+  EXPECT_FALSE(Switch(1, TRUE, kConfigColourBars));
+  EXPECT_EQ(colourOf(1), right);
 
   ASSERT_TRUE(Switch(0, FALSE, kConfigWide) && SetMode(0) && Enable(1, kWidth, kHeight));
   Paint(0);
   Paint(1);
   EXPECT_EQ(session->board.Look(1).width, kWidth);
   EXPECT_EQ(colourOf(1), colourOf(0));
+
+  // It covers colour bars that were there before, too, and stays when they end.
+  ASSERT_TRUE(Switch(1, TRUE, kConfigColourBars) && Switch(0, TRUE, kConfigWide) && SetMode(0));
+  Paint(0);
+  for (uint32_t round = 0; round < 2; ++round) {
+    DrvSynchronizeSurface(session->heads[1]->Surface(), nullptr, DSS_TIMER_EVENT);
+    EXPECT_EQ(colourOf(1), right) << round;
+    ASSERT_TRUE(Switch(1, FALSE, kConfigColourBars));
+  }
 }
 
 TEST_F(Configs, SayWhatAChangeTakes) {

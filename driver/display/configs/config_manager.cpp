@@ -200,7 +200,11 @@ CDisplayConfig* SharingPartner(CDisplayConfigManager* manager, CDisplayHead* hea
 
 BOOL ProgramWithPartner(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config, uint32_t* actions) {
   CDisplayConfig* partner = SharingPartner(manager, head, config);
-  if (partner && !Program(manager, partner->head, partner, actions)) return FALSE;
+  // Colour bars stop below a desktop that covers them: their scaler would go on showing them there.
+  const BOOL coversBars = partner && partner->type == kConfigColourBars &&
+                          !(partner->mode.outputMask & ~config->mode.outputMask & kAnyOutput);
+  if (coversBars) ReleaseScaler(DisplayHeadPdev(partner->head), partner->head);
+  else if (partner && !Program(manager, partner->head, partner, actions)) return FALSE;
   if (Program(manager, head, config, actions)) return TRUE;
   if (partner) Program(manager, partner->head, partner, actions);
   return FALSE;
@@ -881,6 +885,7 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
   DevLockExpect(head->adapter);
   head->changeFlags = 0;
   if (enable && !MayStandBeside(manager, head, type)) return FALSE;
+  if (enable && type == kConfigColourBars && !MaySwitch(manager, head)) return FALSE;
   if (type == kConfigDefaultModes) {
     head->defaultModesOn = enable;
     return TRUE;
